@@ -36,7 +36,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   bool IsBodyAllowed() const override { return request_.method != "HEAD"; }
   bool IsBrowser() const override { return isBrowser_; }  // until the next request says otherwise
   bool HasOwnLogin() const override;
-  bool IsResuming() const override { return headers_.Find("Range"); }
   bool IsSecure() const override { return isSecure_; }
   std::optional<std::string> ReadIndexPage() override { return {}; }
   uint32_t GetSessionId() const override { return session_.GetClientSession().GetSessionId(); }

@@ -27,13 +27,10 @@ static std::string Quote(std::string_view text) {
 ErrorResponse ErrorResponse::AuthFailure(const IErrorResponseSink& sink, HttpStatus status,
                                          const IReportMessageParams& message, AfterError after,
                                          Page page) {
-  // Of a download that has broken off, Chromium deletes what has come when it hears 401.
-  const bool isUnauthorized = status.code == http_status::kUnauthorized.code;
-  const bool isBrowsersRest = sink.HasOwnLogin() && sink.IsResuming();
-  if (isUnauthorized && isBrowsersRest) status = http_status::kLoginTimeout;
   const std::string title =
-      isUnauthorized ? Str::ToUtf8(VReportMessageParams(msg::AuthorizationRequired).GetText())
-                     : status.reason;
+      status.code == http_status::kUnauthorized.code
+          ? Str::ToUtf8(VReportMessageParams(msg::AuthorizationRequired).GetText())
+          : status.reason;
   ErrorResponse response(status, message, title, after);
 
   // For Basic a browser would put its own dialog before the client's page.

@@ -34,7 +34,6 @@ class IErrorResponseSink {
   virtual bool IsBodyAllowed() const = 0;  // not for HEAD
   virtual bool IsBrowser() const = 0;
   virtual bool HasOwnLogin() const = 0;  // a browser's, to which the client's page offers a log-in
-  virtual bool IsResuming() const = 0;   // a download that has broken off
   virtual bool IsSecure() const = 0;
   virtual std::optional<std::string> ReadIndexPage() = 0;  // of the browser client, if there is one
 

@@ -401,11 +401,6 @@ class HttpsLoginTest(https.HttpsTest):
         self.start("HTTPSHardExpireTimeout 0")
         cookie = self.log_in()
         self.check_refused(Client(self.daemon, cookie), 440, "has expired")
-        # Chromium deletes what it has of a broken download when it hears 401.
-        for user in cookie, BROWSER:
-            with Client(self.daemon, user) as client:
-                rest = client.request("GET", "/name?data", headers={"Range": "bytes=3-"})
-                self.assertEqual(rest.status, 440)
         with Client(self.daemon, cookie) as client:
             self.assertIn(b"<html", client.request("GET", "/name").body)
 
