@@ -27,10 +27,10 @@ void HttpsClientSession::Start(void* listenContext, ISocket* socket, IInternetAd
   SetConnectionAddresses(client, local);
   if (entry.isTls) tls_ = {entry.certificate, GetEnabledTlsVersions()};
   processor_ = CreateProcessor(entry, socket);
-  // Whoever has logged in at the next daemon would be a stranger on this connection, and a reload
-  // may have shut him out.
-  tokens_.GetMaster().Await([this] {
-    if (processor_) processor_->Retire();
+  // This process doesn't know the log-ins of the next daemon, and would have browsers forget them.
+  // After a reload, other users may be allowed in.
+  tokens_.GetMaster().Await([this](bool isReload) {
+    if (processor_) processor_->Retire(/*servesNewClient=*/isReload);
   });
 }
 

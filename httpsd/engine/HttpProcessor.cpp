@@ -69,8 +69,9 @@ void HttpProcessor::Disconnect() {
   connection_->Disconnect(msg::RequestTimedOut);
 }
 
-void HttpProcessor::Retire() {
+void HttpProcessor::Retire(bool servesNewClient) {
   isRetired_ = true;
+  isNew_ &= servesNewClient;
   ProcessLoop();
 }
 
@@ -107,8 +108,7 @@ void HttpProcessor::ProcessLoop() {
   while (mayGoOn() && ProcessRequest()) continue;
   isProcessing_ = false;
   if (!mayGoOn()) return;
-  const bool isAwaited = isNew_ && MayServeNext();
-  if (isRetired_ && !isAwaited && !IsRequestUnderWay()) {
+  if (isRetired_ && !isNew_ && !IsRequestUnderWay()) {
     if (connection_->GetWritesInFlight() == 0) connection_->CloseAfterWrites();
   } else if (!connection_->IsReading() && NeedsInput()) {
     connection_->Read(data_.GetReadBuffer().Get());
@@ -212,23 +212,6 @@ void HttpProcessor::RefuseMethod(AfterError after) {
                        "Unsupported HTTP request", after);
 }
 
-bool HttpProcessor::IsLastRequest() const {
-  return isLastRequest_ || data_.IsNextRequestInDoubt() || IsSentInVain() || !MayServeNext();
-}
-
-// Of a long body whose answer is there, a browser sends all before it reads that, or until the
-// connection closes. Many other clients would take the close for a lost line, and try again.
-bool HttpProcessor::IsSentInVain() const {
-  return isBrowser_ && data_.IsMuchMissing();
-}
-
-// Some proxies take the connection for free as soon as the answer is there, and the next client's
-// request for the rest of the body. So errors wait for that unless it is long, and no request
-// follows an early answer.
-bool HttpProcessor::IsAnsweredEarly() const {
-  return data_.HasBody() && !data_.IsBodyReceived();
-}
-
 void HttpProcessor::SendHeldError() {
   if (heldError_) SendResponse(*std::exchange(heldError_, {}));
 }
@@ -236,10 +219,14 @@ void HttpProcessor::SendHeldError() {
 bool HttpProcessor::FinishRequest() {
   const bool isRead = data_.DiscardBody();
   if (isRead) SendHeldError();
-  // A browser may try all the connections that it has kept before it reads the answer.
-  if (IsSentInVain()) connection_->LingerBriefly();
-  if (!isRead && !IsSentInVain() && !data_.IsNextRequestInDoubt()) return false;
-  if (IsLastRequest()) {
+  // Of a long body whose answer is there, a browser sends all before it reads that, or until the
+  // connection closes. Many other clients would take the close for a lost connection, and try
+  // again.
+  const bool isSentInVain = isBrowser_ && data_.IsMuchMissing();
+  // The browser may try all the connections that it has kept before it reads the answer.
+  if (isSentInVain) connection_->LingerBriefly();
+  if (!isRead && !isSentInVain && !data_.IsNextRequestInDoubt()) return false;
+  if (isLastRequest_) {
     connection_->CloseAfterWrites();
     return false;
   }
@@ -257,7 +244,10 @@ bool HttpProcessor::FinishRequest() {
 void HttpProcessor::SendResponse(HttpPacket packet, std::string_view more) {
   if (packet.GetStatus().code != http_status::kContinue.code) {
     isResponseBegun_ = true;
-    isLastRequest_ = isRetired_ || IsLastRequest() || IsAnsweredEarly();
+    // Some proxies take the connection for free as soon as the answer is there, and the next
+    // client's request for the rest of the body.
+    const bool isEarly = data_.HasBody() && !data_.IsBodyReceived();
+    isLastRequest_ |= isRetired_ || isEarly;
     if (isLastRequest_) packet.SetConnectionClose();
   }
   packet.Trace(*this);
@@ -271,6 +261,7 @@ void HttpProcessor::SendErrorResponse(const ErrorResponse& response) {
   // In the middle of another answer, only the connection's end can tell of the failure.
   const bool isTooLate = isResponseBegun_, closes = isTooLate || response.IsCloseRequested();
   if (!isTooLate) heldError_ = response.GetPacket(*this);
+  // Else it waits for the rest of the body, and the connection stays.
   if (closes || !data_.IsLittleMissing()) SendHeldError();
   ResponseComplete();
   if (closes) connection_->CloseAfterWrites();

@@ -24,8 +24,8 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Start(Mode mode, const std::optional<Tls>& tls);
   void Disconnect();  // for a time-out: a request that is under way gets 408
   void AbortResponse() { connection_->CloseAfterWrites(); }
-  // Ends the connection behind the request under way. That of a new client may be on its way.
-  void Retire();
+  // Ends the connection behind the request under way. The first one of a new client may still come.
+  void Retire(bool servesNewClient = true);
   bool HasClientLeft() const { return connection_->HasClientLeft(); }
 
   uint64_t GetIdleSeconds() const;
@@ -57,7 +57,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   virtual bool AnswersTimeout(bool isRequestUnderWay) const = 0;
   virtual bool IsLoggedOn() const { return false; }
   virtual bool IsRequestLoggedOn() const { return false; }  // by the log-in of earlier ones
-  virtual bool MayServeNext() const { return true; }        // another request
 
   // ---- What it uses. See IRequestProcessorSink. ----
   const RequestLine& GetRequest() const { return request_; }
@@ -97,9 +96,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   bool NeedsInput() const;
   bool IsRequestUnderWay() const;
   bool IsLoadedByOtherSite() const;
-  bool IsLastRequest() const;
-  bool IsSentInVain() const;
-  bool IsAnsweredEarly() const;
   void SendHeldError();
 
   void Touch();
@@ -124,7 +120,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   HttpData data_{*this, headers_};
   std::optional<HttpPacket> heldError_;
   bool isResponseBegun_ = false, isResponseComplete_ = false;
-  bool isLastRequest_ = false;
+  bool isLastRequest_ = false;  // decided when the head of the response is sent
   bool isRetired_ = false;
-  bool isNew_ = true;  // no request has come yet
+  bool isNew_ = true;  // no request has come yet, and one may
 };

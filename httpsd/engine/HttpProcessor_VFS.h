@@ -31,8 +31,6 @@ class HttpProcessor_VFS final : public HttpProcessor,
   bool AnswersTimeout(bool isRequestUnderWay) const override { return isRequestUnderWay; }
   bool IsLoggedOn() const override { return authorization_.IsLoggedOn(); }
   bool IsRequestLoggedOn() const override { return authorization_.IsRequestLoggedOn(); }
-  // It would take the token of a later log-in for an ended one, and have the browser forget it.
-  bool MayServeNext() const override { return !tokens_.GetMaster().HasEnded(); }
 
   // IRequestProcessorSink
   const HttpHeaders& GetRequestHeaders() const override { return GetHeaders(); }

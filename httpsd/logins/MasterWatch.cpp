@@ -42,17 +42,10 @@ bool MasterWatch::Begin() {
   return true;
 }
 
-bool MasterWatch::HasEnded() const {
-  return hasEnded_ || (getpid() != master_ && getppid() != master_);
-}
-
-void MasterWatch::Await(std::function<void()> onEnd) {
+void MasterWatch::Await(std::function<void(bool isReload)> onEnd) {
   if (getpid() == master_) return;  // it serves one connection itself, to be debugged
   close(held_);
-  const auto end = MakeObject<End>([this, onEnd = std::move(onEnd)](bool isReload) {
-    hasEnded_ = !isReload;
-    onEnd();
-  });
+  const auto end = MakeObject<End>(std::move(onEnd));
   if (!GetSelector()->Register(signal_, end.Get())) return;
   GetSelector()->SetWriteInterest(signal_, false);
 }

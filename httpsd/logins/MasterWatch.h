@@ -8,18 +8,14 @@
 // anew. The next one shares nothing with them.
 class MasterWatch {
  public:
-  // In the master. Each further call counts as an end for the processes that there are, except that
-  // HasEnded stays false. False with the cause in the last error, and nothing has changed.
+  // In the master, at its start and at each reload. False with the cause in the last error, and
+  // nothing has changed.
   bool Begin();
-
-  // ---- In the process of a connection. ----
-  bool HasEnded() const;
-  // `onEnd` is called from the event loop. To be called first: until then the process itself keeps
-  // the others from hearing of the end.
-  void Await(std::function<void()> onEnd);
+  // In the process of a connection, which calls `onEnd` from its event loop. To be called first:
+  // until then the process itself keeps the others from hearing of the end.
+  void Await(std::function<void(bool isReload)> onEnd);
 
  private:
   pid_t master_ = 0;
-  bool hasEnded_ = false;        // known before the kernel names another parent
   int signal_ = -1, held_ = -1;  // a pipe; its writing end is the master's, and goes with it
 };

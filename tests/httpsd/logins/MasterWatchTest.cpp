@@ -2,6 +2,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <optional>
+
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "httpsd/logins/MasterWatch.h"
 
@@ -28,10 +30,10 @@ int HearOf(void (*event)(MasterWatch& master)) {
   alarm(30);
   const auto loop = MakeObject<VSelector>();
   SetProcessLoop(loop.Get(), nullptr);
-  bool hasHeard = false;
-  watch.Await([&hasHeard] { hasHeard = true; });
-  while (!hasHeard) loop->RunOnce();
-  _exit(watch.HasEnded());
+  std::optional<bool> isReload;
+  watch.Await([&isReload](bool isOne) { isReload = isOne; });
+  while (!isReload) loop->RunOnce();
+  _exit(!*isReload);
 }
 
 // A process that ends loses its files first, and its children later.
