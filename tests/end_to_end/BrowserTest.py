@@ -428,18 +428,6 @@ class BrowserTest(PagesTest):
         self.assertEqual(read(self.files),
                          {"large": bytes(LARGE), "gone": b"old", "late": b"another's"})
 
-    def test_leaving_while_files_wait(self):
-        line = Line(self.daemon)
-        self.enter(server=line)
-        files = write(self.local, {"first": bytes(LARGE), "second": b"2"})
-        self.stall(line, lambda: self.page.choose(*files))
-        self.page.execute_script(
-            "dispatchEvent(new PageTransitionEvent('pagehide', {persisted: true}))")
-        line.allow()
-        self.page.see("You had left", "#uploads")
-        self.page.see("1 done")
-        self.assertEqual(read(self.files), {"first": bytes(LARGE)})
-
     def test_file_that_somebody_is_uploading(self):
         self.use_daemon(webdav.WRITING + "RestrictSFTPToHome yes")
         with https.Client(self.daemon, https.basic(self.user)) as sender:
@@ -452,34 +440,16 @@ class BrowserTest(PagesTest):
             self.assertEqual(sender.receive().status, 201)
             self.assertEqual(self.download("a").read_bytes(), b"12")
 
-    def test_folder_that_is_renamed_meanwhile(self):
-        line = Line(self.daemon)
-        self.provide({"draft/a": b""})
-        self.enter("/docs/draft/", line, "1 item")
-        (self.files / "draft").rename(self.files / "final")
-        self.page.choose(*write(self.local, {"b": b"b"}))
-        self.page.see("no longer there", "#uploads")
-        self.assertEqual(read(self.files), {"final/a": b""})
-
-        self.page.get(line.url)
-        self.page.see("1 item")
-        write(self.local, {"trip/first": bytes(LARGE), "trip/more/second": b""})
-        self.stall(line, lambda: self.page.choose(str(self.local / "trip"), kind="folder"))
-        (self.files / "trip").rename(self.files / "holiday")
-        line.allow()
-        self.page.see("no longer there", "#uploads")
-        self.assertEqual(read(self.files), {"final/a": b"", "holiday/first": bytes(LARGE)})
-
     def test_second_tab(self):
         page, other = self.page, Account()
         self.use_daemon("RestrictSFTPToHome yes")
         self.provide({"a": b"old"})
-        run(f"cd {other.home}; mkdir files; touch files/a files/his")
+        run(f"cd {other.home}; mkdir files; touch files/a files/his; chown -R {other.name} files")
         self.enter("/files/", text="1 item")
         page.execute_cdp_cmd("Network.enable", {})
         limit_uploads = lambda rate: page.execute_cdp_cmd("Network.emulateNetworkConditions", {
             "offline": False, "latency": 0, "downloadThroughput": -1, "uploadThroughput": rate})
-        limit_uploads(1 << 19)  # until the other has logged in
+        limit_uploads(1 << 19)
         page.choose(*write(self.local, {"large": bytes(LARGE), "late": b""}))
         page.see("MB of 41.9 MB")
         page.choose(*write(self.local, {"a": b"new", "b": b"new"}))
@@ -492,12 +462,11 @@ class BrowserTest(PagesTest):
         page.see("Log out")
         page.switch_to.window(first)
         self.expect_names(["a", "his"])
-        # His are not for her, who would put them into her own folder.
+        # The first user's uploads would land in the other's folder.
         self.assertEqual(page.texts("dialog[open], #upload-list .upload-name"), [])
-        page.see("didn’t reach the server")
         limit_uploads(-1)
-        wait_for(lambda: read(self.files) == {"a": b"old", "large": bytes(LARGE)},
-                 "the one on its way")
+        page.choose(*write(self.local, {"own": b""}))
+        self.expect_names(["a", "his", "own"])
 
     def test_links_from_elsewhere(self):
         page = self.page

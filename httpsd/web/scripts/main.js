@@ -11,30 +11,29 @@ import { announce, showProblem } from "./notices.js";
 import { ROOT, parentOf } from "./paths.js";
 import { isFile, loginSignal, reportEndedLogin, serverEvents } from "./server.js";
 import "./upload-panel.js";
-import {
-  currentUser, dismiss, holdUploads, inState, keepUploadsOf, queueEvents, uploads,
-} from "./upload-queue.js";
+import { dismiss, inState, queueEvents, uploads } from "./upload-queue.js";
 import "./upload-sources.js";
 
 // The tabs of a browser share one log-in. A tab that went on unaware of a change would show one
 // user's files and delete another's.
 const otherTabs = new BroadcastChannel("login");
+let user;
 
-const tellOfWaiting = () => announce("The server can’t be reached. Trying again…");
+// Nothing of one user's page is for the next one, above all no upload.
+function beginAnew() {
+  uploads.forEach(dismiss);
+  location.reload();
+}
 
 async function enter({ name, home, top }) {
+  if (name !== (user ??= name)) return beginAnew();
   closeLoginForm();
-  const missing = keepUploadsOf(name);
   byId("account").hidden = false;
   // The bare address of the server leads home, unless the user has climbed there.
   const path = currentFolder() === ROOT && !history.state ? home : currentFolder();
   const wantsFile = !location.pathname.endsWith("/") && await isFile(path).catch(() => false);
   await openFolderView(wantsFile ? parentOf(path) : path, top);
   if (wantsFile) download(path);
-  if (missing) {
-    showProblem("Another user has logged in.",
-      new Error(`${formatCount(missing, "upload")} of the one before didn’t reach the server.`));
-  }
 }
 
 // The address stays, and so leads to the same folder afterwards.
@@ -72,27 +71,18 @@ serverEvents.addEventListener("login-ended", ({ detail }) => {
 });
 otherTabs.addEventListener("message", async ({ data }) => {
   reportEndedLogin();
-  const user = data === "logged-in" && await awaitLogin();
-  if (user) enter(user);
+  const login = data === "logged-in" && await awaitLogin();
+  if (login) enter(login);
 });
 
-// The browser has brought the page back as it was. Safari's hasn't told it who has logged in
-// meanwhile.
-async function onReturn() {
-  const wasLoggedIn = byId("login").hidden;
-  closeFolderView();
-  const user = await awaitLogin(tellOfWaiting);
-  if (wasLoggedIn && user?.name !== currentUser()) reportEndedLogin();
-  if (user) enter(user);
-}
-
+// The browser has brought the page back as it was, and another user may have logged in since.
 addEventListener("pageshow", ({ persisted }) => {
-  if (persisted) holdUploads(onReturn());
+  if (persisted) beginAnew();
 });
 
 async function begin() {
-  const user = await awaitLogin(tellOfWaiting);
-  if (user) enter(user);
+  const login = await awaitLogin(() => announce("The server can’t be reached. Trying again…"));
+  if (login) enter(login);
   else leave();
 }
 

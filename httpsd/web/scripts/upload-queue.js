@@ -1,12 +1,9 @@
 // Uploads, one after the other. An upload is
-// {user, base, path, file, ifTaken, sizeThere, reached, state, sent, note}: `user` has chosen it,
-// `base` is the folder that it was dropped on, and an empty folder has no `file`. If its name is
-// taken, it shall "fail", "replace" that file, or "number" itself. `reached` are the folders below
-// `base` in which something has arrived that was sent along with it. Its state is "waiting",
-// "running", "done", "failed" or "cancelled".
+// {base, path, file, ifTaken, sizeThere, state, sent, note}: `base` is the folder that it was dropped
+// on, and an empty folder has no `file`. If its name is taken, it shall "fail", "replace" that file,
+// or "number" itself. Its state is "waiting", "running", "done", "failed" or "cancelled".
 
 import { awaitLogin } from "./account.js";
-import { showProblem } from "./notices.js";
 import { addNumber, join, toLabel } from "./paths.js";
 import { ServerError, Status, serverEvents } from "./server.js";
 import { sendFile, sendFolder } from "./upload-request.js";
@@ -24,15 +21,11 @@ export const uploads = new Set();
 // "progress", with the upload as its detail, "change" and "idle".
 export const queueEvents = new EventTarget();
 let running = null;
-let hold;
-let user;
 
 const tell = (type, detail) => queueEvents.dispatchEvent(new CustomEvent(type, { detail }));
 
 export const labelOf = ({ base, path }) => toLabel(path.slice(join(base, "").length));
 export const inState = (...states) => [...uploads].filter(({ state }) => states.includes(state));
-// Also one of the user before, which the list doesn't show.
-export const isSending = () => running !== null;
 export const findUnfinished = () => inState("waiting", "running");
 
 function setState(upload, state, note = "") {
@@ -70,8 +63,7 @@ async function sendNumbered(upload, signal) {
     try {
       return await sendChecked(upload, signal);
     } catch (error) {
-      // By now another user may have logged in, in whose folder it would land.
-      if (error.status !== Status.conditionNotMet || !uploads.has(upload)) throw error;
+      if (error.status !== Status.conditionNotMet) throw error;
     }
     Object.assign(upload, { path: addNumber(path, number), sent: 0 });
     tell("change");
@@ -79,8 +71,6 @@ async function sendNumbered(upload, signal) {
 }
 
 async function send(upload, signal) {
-  await hold;
-  if (upload.state !== "waiting") return;
   setState(upload, "running");
   try {
     if (!upload.file) await sendFolder(upload);
@@ -91,10 +81,7 @@ async function send(upload, signal) {
     if (error.status === Status.conditionNotMet) error.message = await describeRival(upload);
     if (signal.aborted) setState(upload, "cancelled");
     else setState(upload, "failed", error.message);
-    if (!signal.aborted && !uploads.has(upload)) {
-      showProblem("An upload of the user before didn’t reach the server.", error);
-    }
-    if (upload.sent && uploads.has(upload)) lookForPart(upload);
+    if (upload.sent) lookForPart(upload);
     // What waits would fail as well, though the break may be short.
     if (error.isUnreachable && !signal.aborted) await awaitLogin();
   }
@@ -120,42 +107,17 @@ async function work() {
   tell("idle");
 }
 
-export const currentUser = () => user;
-// Until `event` has happened, no further one begins.
-export const holdUploads = (event) => (hold = event);
-
-// They wait for his next log-in. Another user would send them to a folder of his own, but what is
-// on its way still arrives. Answers how many of somebody else's never will.
-export function keepUploadsOf(name) {
-  user = name;
-  const others = [...uploads].filter((upload) => !isOwn(upload));
-  const isOnItsWay = ({ state, sent }) => state === "running" && sent > 0;
-  const missing = others.filter((upload) =>
-    ["waiting", "running", "failed"].includes(upload.state) && !isOnItsWay(upload));
-  for (const upload of others) {
-    if (isOnItsWay(upload)) uploads.delete(upload);
-    else dismiss(upload);
-  }
-  tell("change");
-  return missing.length;
-}
-
-// Of a user who has left, some may still have been on their way here.
-const isOwn = (upload) => upload.user === user;
-
 export function fail(list, error) {
-  for (const upload of list.filter(isOwn)) {
+  for (const upload of list) {
     uploads.add(upload);
     setState(upload, "failed", error.message);
   }
 }
 
 export function enqueue(list) {
-  if (list.length === 0) return;
-  const reached = new Set();
-  for (const upload of list.filter(isOwn)) {
+  for (const upload of list) {
     uploads.add(upload);
-    Object.assign(upload, { reached, sent: 0 });
+    upload.sent = 0;
     setState(upload, "waiting");
   }
   work();
@@ -172,7 +134,5 @@ export function dismiss(upload) {
   tell("change");
 }
 
-// They must not go on by themselves for whoever logs in next.
+// Another user may log in next.
 serverEvents.addEventListener("login-ended", ({ detail }) => fail(inState("waiting"), detail));
-// The browser may bring the page back as it was, when other pages have sent newer versions.
-addEventListener("pagehide", () => fail(inState("waiting"), new Error("You had left this page.")));

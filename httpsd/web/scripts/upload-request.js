@@ -1,30 +1,16 @@
 // Bringing one file, or one empty folder, to the server.
 
 import { findLogin } from "./account.js";
-import { isWithin, lastOf, parentOf, toBytes } from "./paths.js";
+import { lastOf, parentOf, toBytes } from "./paths.js";
 import { Status, connectionLost, createFolder, isFile, readRefusal, reportEndedLogin }
   from "./server.js";
 
-// The deepest folder on the way that has been reached. Only below it are folders made: one that is
-// missing above has another name by now, and what is left would land beside what has arrived.
-function findBase({ base, path, reached }) {
-  let folder = parentOf(path);
-  while (folder !== base && !reached.has(folder)) folder = parentOf(folder);
-  return folder;
-}
-
-function keepReached({ base, path, reached }) {
-  for (let folder = parentOf(path); folder !== base; folder = parentOf(folder)) reached.add(folder);
-}
-
 // By hand, because FormData changes quotes and line ends in a name, and can't send a folder's bytes.
-function makeBody(upload) {
-  const { path, file } = upload;
+function makeBody({ path, file }) {
   const boundary = crypto.getRandomValues(new Uint32Array(4)).join("-");
   const head = (parameters) =>
     `--${boundary}\r\nContent-Disposition: form-data; ${parameters}\r\n\r\n`;
   return new Blob([
-    head('name="basedirectory"'), toBytes(findBase(upload)), "\r\n",
     head('name="targetdirectory"'), toBytes(parentOf(path)), "\r\n",
     head(`name="upload"; filename*=UTF-8''${lastOf(path)}`), file, `\r\n--${boundary}--\r\n`,
   ], { type: `multipart/form-data; boundary=${boundary}` });
@@ -76,22 +62,20 @@ function postFile(upload, signal, onProgress) {
 export async function sendFile(upload, signal, onProgress) {
   if (await findReadError(upload.file)) throw unreadable();  // some would wait for ever
   await postFile(upload, signal, onProgress);
-  keepReached(upload);
   // The browser looks only before it begins, and would send half the old and half the new.
   if ((await findReadError(upload.file))?.name === "NotReadableError") {
     throw new Error("The file was changed on the way. Choose it again.");
   }
 }
 
-async function makeFolders(path, base) {
-  if (isWithin(base, path)) return;
-  await makeFolders(parentOf(path), base);
-  await createFolder(path).catch(async (error) => {
+export async function sendFolder({ path }) {
+  try {
+    await createFolder(path);
+  } catch (error) {
+    if (error.status === Status.conflict) {  // the one above is missing, too
+      await sendFolder({ path: parentOf(path) });
+      return sendFolder({ path });
+    }
     if (error.status !== Status.exists || await isFile(path).catch(() => false)) throw error;
-  });
-}
-
-export async function sendFolder(upload) {
-  await makeFolders(upload.path, findBase(upload));
-  keepReached(upload);
+  }
 }

@@ -5,16 +5,16 @@ import { currentFolder, takesFiles } from "./folder-view.js";
 import { showProblem } from "./notices.js";
 import { encodeName, fromText, join } from "./paths.js";
 import { start } from "./upload-check.js";
-import { currentUser, inState, isSending } from "./upload-queue.js";
+import { inState } from "./upload-queue.js";
 
 let preparing = 0;
 
 // `gather` gives the files for the folder `base`.
 async function upload(gather) {
-  const base = currentFolder(), user = currentUser();
+  const base = currentFolder();
   ++preparing;
   try {
-    await start((await gather(base)).map((each) => ({ ...each, user, base, sent: 0 })));
+    await start((await gather(base)).map((each) => ({ ...each, base, sent: 0 })));
   } catch (error) {
     showProblem("Nothing was uploaded.", error);
   }
@@ -80,5 +80,5 @@ addEventListener("drop", (event) => {
 });
 
 addEventListener("beforeunload", (event) => {
-  if (preparing || isSending() || inState("waiting", "failed").length) event.preventDefault();
+  if (preparing || inState("waiting", "running", "failed").length) event.preventDefault();
 });
