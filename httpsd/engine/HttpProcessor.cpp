@@ -157,35 +157,14 @@ bool HttpProcessor::ReadHeaders() {
   const bool wasBrowser = std::exchange(isBrowser_, headers_.IsBrowser());
   if (isBrowser_ != wasBrowser) session_.OnIdleLimitChanged();
   headers_.TraceReceived();
+  asker_ = FindAsker(request_.method, request_.target.query, headers_);
   // Wrong passwords in a page's addresses would count as the visitor's own. Scripts that send one
   // are programs, to which a proxy has opened this site.
   const bool isByScript = headers_.Has("Sec-Fetch-Mode", "cors");
-  if (IsLoadedByOtherSite() && !isByScript) headers_.Remove("Authorization");
+  if (asker_ == Asker::OtherSite && !isByScript) headers_.Remove("Authorization");
   if (data_.PrepareBody() && !isResponseComplete_) OnRequestHead();
   LogRequestLine();
   return true;
-}
-
-// Nobody has followed a link: a page of another site holds the address, as that of a picture. It
-// has no use of the methods that calendars search with.
-bool HttpProcessor::IsLoadedByOtherSite() const {
-  constexpr std::string_view kMethods[] = {"GET", "HEAD", "POST"};
-  return headers_.IsFromOtherSite() && !headers_.IsNavigation() &&
-         std::ranges::find(kMethods, request_.method) != std::end(kMethods);
-}
-
-// Some file managers and calendars call themselves browsers. A real one marks what it requests for
-// a page or from its address bar. Without TLS it has none of these marks when the page asks for
-// "?data".
-bool HttpProcessor::HasOwnLogin() const {
-  if (IsLoadedByOtherSite()) return true;  // the dialog would stand on that page
-  if (!isBrowser_) return false;
-  if (request_.target.query == "data") return true;
-  // Thunderbird looks for calendars in the name of the site itself, but not as a page's scripts do.
-  const bool isNoPage =
-      headers_.Has("Sec-Fetch-Mode", "no-cors") && headers_.Has("Sec-Fetch-Dest", "empty");
-  return !isNoPage && (headers_.IsNavigation() || headers_.Has("Sec-Fetch-Site", "same-origin") ||
-                       headers_.Find("Origin"));
 }
 
 bool HttpProcessor::ContinueResponse() {

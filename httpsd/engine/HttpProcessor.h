@@ -35,7 +35,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   // IReportingSink
   bool IsBodyAllowed() const override { return request_.method != "HEAD"; }
   bool IsBrowser() const override { return isBrowser_; }  // until the next request says otherwise
-  bool HasOwnLogin() const override;
+  Asker GetAsker() const override { return asker_; }
   bool IsSecure() const override { return isSecure_; }
   std::optional<std::string> ReadIndexPage() override { return {}; }
   uint32_t GetSessionId() const override { return session_.GetClientSession().GetSessionId(); }
@@ -95,7 +95,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Dispatch();
   bool NeedsInput() const;
   bool IsRequestUnderWay() const;
-  bool IsLoadedByOtherSite() const;
   void SendHeldError();
 
   void Touch();
@@ -116,6 +115,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   Phase phase_ = Phase::RequestLine;
   std::string unloggedLine_;
   RequestLine request_;
+  Asker asker_ = Asker::Program;
   HttpHeaders headers_{*this, HttpHeaders::Kind::Request};
   HttpData data_{*this, headers_};
   std::optional<HttpPacket> heldError_;

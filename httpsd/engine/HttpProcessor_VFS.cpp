@@ -111,7 +111,7 @@ void HttpProcessor_VFS::RefuseLogin(Verdict verdict, const VUnicodeString& userN
     return SendErrorResponse({MakeMessage(msg::LoginsDisabled), "Login Unavailable"});
   }
   // A browser opens the next connection unseen, and whoever reads the form isn't shut out.
-  if (verdict == Verdict::TooManyRetries && !HasOwnLogin()) {
+  if (verdict == Verdict::TooManyRetries && GetAsker() == Asker::Program) {
     // The account's own name would tell that there is one.
     return authorization_.RefusePassword(AfterError::Close,
                                          MakeMessage(msg::TooManyRetries, CutForLog(userName)));

@@ -159,7 +159,7 @@ void AuthorizationProcessor::RefuseAnonymous(Refusal refusal) {
   if (refusal == Refusal::Quiet) return;
   sink_.SendErrorResponse(ErrorResponse::AuthFailure(
       sink_, http_status::kUnauthorized, MakeMessage(msg::RequestUnauthorized),
-      isGet_ || !sink_.HasOwnLogin() ? AfterError::KeepOpen : AfterError::Close));
+      isGet_ || sink_.GetAsker() == Asker::Program ? AfterError::KeepOpen : AfterError::Close));
 }
 
 void AuthorizationProcessor::RefuseToken(Refusal refusal, uint32_t cause, TokenEnd reason) {

@@ -33,8 +33,10 @@ ErrorResponse ErrorResponse::AuthFailure(const IErrorResponseSink& sink, HttpSta
           : status.reason;
   ErrorResponse response(status, message, title, after);
 
-  // For Basic a browser would put its own dialog before the client's page.
-  const std::string scheme = sink.HasOwnLogin() ? "Marvoss-Software-Tervox" : "Basic";
+  // For Basic a browser would put its own dialog before the client's page, or before that of
+  // another site.
+  const std::string scheme =
+      sink.GetAsker() == Asker::Program ? "Basic" : "Marvoss-Software-Tervox";
   const VUnicodeString realm = GetServerConfig()->HTTPSRealmName;
   response.AddHeader(Group::Response, "WWW-Authenticate",
                      scheme + " realm=" + Quote(Str::ToUtf8(realm)));

@@ -153,17 +153,6 @@ bool HttpHeaders::IsSecure() const {
   return owner_.IsSecure() || (protocol && Str::StartsWithNoCase(*protocol, "https"));
 }
 
-// Without TLS only the second of these tells.
-bool HttpHeaders::IsNavigation() const {
-  return Has("Sec-Fetch-Mode", "navigate") || Find("Upgrade-Insecure-Requests");
-}
-
-// "Host" and "Origin" don't tell: a proxy may have changed the first.
-bool HttpHeaders::IsFromOtherSite() const {
-  const std::string* const site = Find("Sec-Fetch-Site");
-  return site && (*site == "same-site" || *site == "cross-site");
-}
-
 static std::optional<HttpByteRange> ParseRange(std::string_view from, std::string_view to) {
   const auto first = Str::ToNumber(from);
   const auto last = to.empty() && first ? UINT64_MAX : Str::ToNumber(to);

@@ -42,10 +42,8 @@ class HttpHeaders {
   bool Has(std::string_view name, std::string_view value) const;  // exactly this value
   void Remove(std::string_view name);
 
-  bool IsNavigation() const;  // of a browser, to an address or a link, and not by a page's scripts
-  bool IsBrowser() const;
-  bool IsSecure() const;         // by TLS to this server, or to a proxy before it
-  bool IsFromOtherSite() const;  // a page of another site has the browser send it
+  bool IsBrowser() const;  // or so it says
+  bool IsSecure() const;   // by TLS to this server, or to a proxy before it
   // None for a field that can't be read, or counts other things than bytes: that has no effect.
   std::vector<HttpByteRange> GetRanges() const;
   std::map<std::string, std::string> GetCookies() const;

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "Library/VUtils/log/VLogEvent.h"
+#include "httpsd/message/Asker.h"
 #include "httpsd/text/AsciiText.h"
 #include "server/interfaces/LogTopics.h"
 
@@ -33,7 +34,7 @@ class IErrorResponseSink {
  public:
   virtual bool IsBodyAllowed() const = 0;  // not for HEAD
   virtual bool IsBrowser() const = 0;
-  virtual bool HasOwnLogin() const = 0;  // a browser's, to which the client's page offers a log-in
+  virtual Asker GetAsker() const = 0;
   virtual bool IsSecure() const = 0;
   virtual std::optional<std::string> ReadIndexPage() = 0;  // of the browser client, if there is one
 

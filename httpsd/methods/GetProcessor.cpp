@@ -20,7 +20,7 @@ bool GetProcessor::WantsPage() const {
 
 // The client's links to files have that query, too. People copy them, and open them in new tabs.
 bool GetProcessor::WantsPageOrFile() const {
-  return WantsPage() || (sink_.IsBrowser() && sink_.GetRequestHeaders().IsNavigation());
+  return WantsPage() || sink_.GetAsker() == Asker::AddressBar;
 }
 
 bool GetProcessor::HasCredentials() const {
@@ -32,7 +32,7 @@ bool GetProcessor::HasCredentials() const {
 bool GetProcessor::NeedsAuthorization(const std::string& path) {
   const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
   // A file manager that only calls itself one may copy files of these names.
-  const bool isBrowser = WantsPage() && sink_.HasOwnLogin();
+  const bool isBrowser = WantsPage() && sink_.GetAsker() != Asker::Program;
   if (Str::EqualsNoCase(path, "/robots.txt")) {
     // Search engines have no log-in. A user's client would obey it too, and copy nothing.
     if (!HasCredentials()) page_ = "/.config/robots.txt";
