@@ -16,8 +16,7 @@ static bool IsAny(const std::string& tags) {
 // not whether bytes fit together.
 enum class Comparison { Weak, Strong };
 
-static bool HasTag(std::string_view tags, Comparison comparison, const SftpAttrib& file) {
-  const std::string own = MakeEntityTag(file);
+static bool HasTag(std::string_view tags, Comparison comparison, const std::string& own) {
   return !own.empty() && std::ranges::any_of(Str::Split(tags, ','), [&](std::string_view tag) {
     tag = Str::Trim(tag);
     if (comparison == Comparison::Weak && tag.starts_with("W/")) tag.remove_prefix(2);
@@ -32,7 +31,7 @@ bool IsForNewFile(const HttpHeaders& headers) {
 
 bool IsOfWantedVersion(const HttpHeaders& headers, const SftpAttrib& file) {
   if (const std::string* const tags = headers.Find("If-Match")) {
-    return IsAny(*tags) || HasTag(*tags, Comparison::Strong, file);
+    return IsAny(*tags) || HasTag(*tags, Comparison::Strong, MakeEntityTag(file));
   }
   // Tags are the stricter condition, and a date that can't be read is none.
   const std::string* const date = headers.Find("If-Unmodified-Since");
@@ -40,9 +39,9 @@ bool IsOfWantedVersion(const HttpHeaders& headers, const SftpAttrib& file) {
   return !lastKnown || file.modifyTime.seconds <= *lastKnown;
 }
 
-bool HasCurrentCopy(const HttpHeaders& headers, const SftpAttrib& file) {
+bool HasCurrentCopy(const HttpHeaders& headers, const SftpAttrib& file, const std::string& tag) {
   if (const std::string* const tags = headers.Find("If-None-Match")) {
-    return HasTag(*tags, Comparison::Weak, file);
+    return HasTag(*tags, Comparison::Weak, tag);
   }
   const std::string* const date = headers.Find("If-Modified-Since");
   const auto lastKnown = date ? ParseHttpDate(*date) : std::nullopt;
@@ -51,7 +50,7 @@ bool HasCurrentCopy(const HttpHeaders& headers, const SftpAttrib& file) {
 
 bool MayTakeRanges(const HttpHeaders& headers, const SftpAttrib& file) {
   const std::string* const lastKnown = headers.Find("If-Range");
-  return !lastKnown || HasTag(*lastKnown, Comparison::Strong, file) ||
+  return !lastKnown || HasTag(*lastKnown, Comparison::Strong, MakeEntityTag(file)) ||
          (*lastKnown == FormatHttpDate(file.modifyTime.seconds) && HasSettledDate(file));
 }
 
@@ -64,7 +63,8 @@ bool MeetsConditions(const HttpHeaders& headers, const SftpAttrib* found) {
   if (!found) return !headers.Find("If-Match");
   const std::string* const unwanted = headers.Find("If-None-Match");
   return IsOfWantedVersion(headers, *found) &&
-         !(unwanted && (IsAny(*unwanted) || HasTag(*unwanted, Comparison::Weak, *found)));
+         !(unwanted &&
+           (IsAny(*unwanted) || HasTag(*unwanted, Comparison::Weak, MakeEntityTag(*found))));
 }
 
 bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path) {

@@ -17,6 +17,7 @@ bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::
 bool IsOfWantedVersion(const HttpHeaders& headers, const SSH2::SftpAttrib& file);
 // The client has this very version, and needs no other until it changes. An older one changes it
 // too, such as a version that somebody has restored.
-bool HasCurrentCopy(const HttpHeaders& headers, const SSH2::SftpAttrib& file);
+bool HasCurrentCopy(const HttpHeaders& headers, const SSH2::SftpAttrib& file,
+                    const std::string& tag);
 // The ranges are to complete a part of this version, if they are to complete any.
 bool MayTakeRanges(const HttpHeaders& headers, const SSH2::SftpAttrib& file);

@@ -10,7 +10,7 @@ void SetEntityTagReader(const IUser& user) {
   readersMark = '-' + std::to_string(static_cast<uint32_t>(hash[0]));
 }
 
-std::string MakeEntityTag(const SSH2::SftpAttrib& attributes) {
+static std::string MakeTag(const SSH2::SftpAttrib& attributes, const std::string& mark) {
   const SSH2::SftpAttribTime time = attributes.modifyTime;
   // Some file systems, and most other servers, have whole seconds.
   const bool isExact = time.nanoseconds != 0 || HasSettledDate(attributes);
@@ -19,7 +19,15 @@ std::string MakeEntityTag(const SSH2::SftpAttrib& attributes) {
     return {};
   }
   return '"' + std::to_string(time.seconds) + '.' + std::to_string(time.nanoseconds) + '-' +
-         std::to_string(attributes.size) + readersMark + '"';
+         std::to_string(attributes.size) + mark + '"';
+}
+
+std::string MakeEntityTag(const SSH2::SftpAttrib& attributes) {
+  return MakeTag(attributes, readersMark);
+}
+
+std::string MakeCommonEntityTag(const SSH2::SftpAttrib& attributes) {
+  return MakeTag(attributes, "");
 }
 
 bool HasSettledDate(const SSH2::SftpAttrib& attributes) {

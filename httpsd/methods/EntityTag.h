@@ -8,6 +8,8 @@
 // The name of a file's version, «"1798369757.123456789-5"»: the next one has another time or size.
 // Empty where its time can't tell it from the next one, and for anything but a file.
 std::string MakeEntityTag(const SSH2::SftpAttrib& attributes);
+// The same for a file that all users share, such as one of the browser client.
+std::string MakeCommonEntityTag(const SSH2::SftpAttrib& attributes);
 
 // From now on tags are this user's, for another may have another file at the same address, of the
 // same time and size, and use the same browser.

@@ -44,9 +44,6 @@ bool GetProcessor::NeedsAuthorization(const std::string& path) {
     page_ = kSpeedTestPage;
   } else if (pages.IsAnonymousPath(path, WantsPage()) && (pages.Has(path) || !HasCredentials())) {
     page_ = path;
-    // Old browsers ask for scripts without a version, and would keep them beyond an upgrade.
-    isCached_ =
-        AnonymousFileSystem::IsConfigPath(path) && sink_.GetRequestQuery().starts_with("v=");
   }
   return !page_;
 }

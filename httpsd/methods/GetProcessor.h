@@ -33,6 +33,7 @@ class GetProcessor final : public RequestProcessor {
 
   // ---- Files. ----
   void BeginFile();
+  std::string GetEntityTag() const;
   bool IsCopyCurrent() const;  // the client's
   bool ChooseRange();
   void SendRangeNotSatisfiable();
@@ -47,7 +48,6 @@ class GetProcessor final : public RequestProcessor {
   void AddEntry(const DirectoryEntry& entry);
 
   std::optional<std::string> page_;  // the anonymous file that answers, by its path
-  bool isCached_ = false;
   bool hasBegun_ = false;
   SSH2::SftpAttrib attributes_{6};
 

@@ -51,7 +51,7 @@ void GetProcessor::BeginFile() {
   if (IsCopyCurrent()) {
     handle_->SuppressAccessLog();
     HttpPacket packet = CreateResponsePacket(http_status::kNotModified);
-    packet.SetEntityTag(MakeEntityTag(attributes_));
+    packet.SetEntityTag(GetEntityTag());
     return SendResponse(std::move(packet));
   }
   if (!ChooseRange()) return;
@@ -70,8 +70,12 @@ void GetProcessor::BeginFile() {
   if (!whole_) SendBlocks();
 }
 
+std::string GetProcessor::GetEntityTag() const {
+  return page_ ? MakeCommonEntityTag(attributes_) : MakeEntityTag(attributes_);
+}
+
 bool GetProcessor::IsCopyCurrent() const {
-  return !page_ && HasCurrentCopy(sink_.GetRequestHeaders(), attributes_);
+  return HasCurrentCopy(sink_.GetRequestHeaders(), attributes_, GetEntityTag());
 }
 
 void GetProcessor::ReadWhole(IFileHandle& file) {
@@ -118,9 +122,7 @@ HttpPacket GetProcessor::CreateFilePacket() {
   packet.SetLastModified(attributes_.modifyTime.seconds);
   packet.SetContentType(GetMimeTypeForPath(path_));
   packet.SetHeader(Group::Response, "Accept-Ranges", "bytes");
-  if (!page_) packet.SetEntityTag(MakeEntityTag(attributes_));
-  // The client's pages name these with their version.
-  if (isCached_) packet.SetHeader(Group::Response, "Cache-Control", "private, max-age=31536000");
+  packet.SetEntityTag(GetEntityTag());
   // A user's file is never shown: its scripts would run with the rights of the client's page.
   if (!page_ || sink_.GetRequestQuery() == "download") {
     const std::string shown = page_ ? *page_ : file_calls::ToClient(path_);

@@ -1,10 +1,8 @@
 """The browser client, in Chromium."""
 
 import glob
-import hashlib
 import os
 import pathlib
-import re
 import shutil
 
 from selenium.webdriver.common.keys import Keys
@@ -15,7 +13,6 @@ import webdav
 from browser import Browser, Line, wait_for
 from tervox import Account, run
 
-PAGES = pathlib.Path(tervox.SOURCES, "httpsd/web")
 HOSTILE = "<img src=x onerror=console.error(1)>"
 LARGE = 40 << 20  # more than the buffers on the way hold
 
@@ -95,20 +92,6 @@ class PagesTest(https.HttpsTest):
 
 
 class BrowserTest(PagesTest):
-    def test_all_that_is_cached_has_the_version_of_today(self):
-        kept = {name: content for name, content in read(PAGES).items()
-                if not name.endswith((".html", ".txt"))}
-        version = hashlib.sha256(repr(sorted(kept.items())).encode()).hexdigest()[:8]
-        for path in "/", "/speed-test":
-            self.page.get(self.daemon.url + path)
-            loaded = self.page.execute_script(
-                "return performance.getEntriesByType('resource').map(({name}) => name)")
-            addresses = re.findall(r'/\.config/(\S+?)"[^:]', self.page.page_source)
-            addresses += [each.split("/.config/")[1] for each in loaded if "/.config/" in each]
-            self.assertIn(f"scripts/server.js?v={version}", addresses,
-                          rf"run: sed -i 's/?v=\w*/?v={version}/' {PAGES}/*.html")
-            self.assertLessEqual(set(addresses), {f"{name}?v={version}" for name in kept})
-
     def test_walking(self):
         page = self.page
         self.provide({"a #?%41/deep/x": b"x", "b10": bytes(1500), "b9": bytes(2_500_000)})

@@ -197,15 +197,20 @@ class FilesTest(webdav.WebDavTest):
         self.shell("mkdir folder")
         page = run(f"cat {https.PAGES}/index.html").encode()
         stranger = self.connect(self.daemon, https.BROWSER)
-        for path, status, caching in [
-                ("/", 200, "no-cache"), ("/.CONFIG/index.html", 200, "no-cache"),
-                ("/.CONFIG/index.html?v=1", 200, "max-age=31536000"),
-                ("/.config/missing", 404, "no-cache"), ("/.config/../../../../etc/passwd", 401, ""),
-                ("/.config/..%5C..%5Cx", 401, ""), ("/.config//", 401, ""), ("/folder", 401, ""),
-                ("/MarvossSpeedTest/1", 401, "")]:
+        for path, status in [
+                ("/", 200), ("/.CONFIG/index.html", 200), ("/.config/missing", 404),
+                ("/.config/../../../../etc/passwd", 401), ("/.config/..%5C..%5Cx", 401),
+                ("/.config//", 401), ("/folder", 401), ("/MarvossSpeedTest/1", 401)]:
             response = stranger.request("GET", path)
             self.assertEqual((response.status, response.body == page), (status, status != 404), path)
-            self.assertIn(caching, response.headers["Cache-Control"])
+        # Browsers keep them, and ask each time whether there is a new version.
+        answer = stranger.request("GET", "/.config/scripts/main.js")
+        self.assertEqual(answer.headers["Cache-Control"], "private, no-cache")
+        known = {"If-None-Match": answer.headers["ETag"]}
+        self.expect(207, "PROPFIND", "/", Depth=0)
+        for client in stranger, self.client:
+            again = client.request("GET", "/.config/scripts/main.js", headers=https.BROWSER | known)
+            self.assertEqual(again.status, 304)
         run(f"echo rules > {https.PAGES}/robots.txt")
         robot = self.connect(self.daemon)
         self.assertEqual(robot.request("GET", "/Robots.txt").body, b"rules\n")
