@@ -1,9 +1,18 @@
-// Bringing one file, or one empty folder, to the server.
+// Bringing one upload to the server: a file, or an empty folder.
 
 import { findLogin } from "./account.js";
-import { lastOf, parentOf, toBytes } from "./paths.js";
-import { Status, connectionLost, createFolder, isFile, readRefusal, reportEndedLogin }
-  from "./server.js";
+import { addNumber, lastOf, parentOf, toBytes } from "./paths.js";
+import {
+  ServerError, Status, connectionLost, createFolder, isFile, readRefusal, reportEndedLogin,
+} from "./server.js";
+import { exists, findKind, forgetListings } from "./upload-targets.js";
+
+// A file up to this size is sent without a look whether its name is still free: a look costs as
+// much.
+const SMALL_SIZE = 1 << 20;
+// The server answers with these before it opens the file.
+const STATUSES_WITHOUT_PART =
+  [Status.forbidden, Status.notFound, Status.conflict, Status.conditionNotMet];
 
 // By hand, because FormData changes quotes and line ends in a name, and can't send a folder's bytes.
 function makeBody({ path, file }) {
@@ -30,19 +39,19 @@ async function findReadError(file) {
 const unreadable = () =>
   new Error("The file can’t be read. If it was changed or moved, choose it again.");
 
-// All that the browser says of these is that the request failed.
+// The browser only says that the request has failed.
 async function explainBreak(file) {
   if (await findReadError(file)) return unreadable();
   const isLoggedIn = await findLogin().catch(() => true);
   return isLoggedIn ? connectionLost() : reportEndedLogin();
 }
 
-function postFile(upload, signal, onProgress) {
+function postFile(upload, signal, update) {
   const { file, ifTaken } = upload;
   return new Promise((resolve, reject) => {
     if (signal.aborted) throw connectionLost();
     const request = new XMLHttpRequest();  // fetch tells no progress
-    request.upload.onprogress = ({ loaded }) => onProgress(Math.min(loaded, file.size));
+    request.upload.onprogress = ({ loaded }) => update({ sent: Math.min(loaded, file.size) });
     request.onload = () => {
       const { status, responseText } = request;
       if (status === 200) resolve();
@@ -59,23 +68,70 @@ function postFile(upload, signal, onProgress) {
 
 // Always whole and in one request: each request that ends well fires the Upload trigger, and
 // nothing short of a download could show that what the server holds is this file's beginning.
-export async function sendFile(upload, signal, onProgress) {
+async function sendFile(upload, signal, update) {
   if (await findReadError(upload.file)) throw unreadable();  // some would wait for ever
-  await postFile(upload, signal, onProgress);
+  await postFile(upload, signal, update);
   // The browser looks only before it begins, and would send half the old and half the new.
   if ((await findReadError(upload.file))?.name === "NotReadableError") {
     throw new Error("The file was changed on the way. Choose it again.");
   }
 }
 
-export async function sendFolder({ path }) {
+// The user was asked when he chose the file, which may be hours ago. The server looks again, but
+// the browser may send much before it hears the answer.
+async function sendChecked(upload, signal, update) {
+  const { path, file, ifTaken } = upload;
+  const isLeftToServer = ifTaken === "replace" || (ifTaken === "fail" && file.size <= SMALL_SIZE);
+  if (!isLeftToServer && await exists(path, signal)) throw new ServerError(Status.conditionNotMet);
+  await sendFile(upload, signal, update);
+}
+
+// Only the server knows which name is free at the moment, so each is tried.
+async function sendNumbered(upload, signal, update) {
+  const { path } = upload;
+  for (let number = 2; ; ++number) {
+    try {
+      return await sendChecked(upload, signal, update);
+    } catch (error) {
+      if (error.status !== Status.conditionNotMet) throw error;
+    }
+    update({ path: addNumber(path, number), sent: 0 });
+  }
+}
+
+async function describeRival(upload) {
+  forgetListings();
+  const kind = await findKind(upload).catch(() => "file");
+  return kind === "folder" ? "A folder has this name."
+    : "A file of this name has appeared meanwhile.";
+}
+
+async function sendFolder(path) {
   try {
     await createFolder(path);
   } catch (error) {
-    if (error.status === Status.conflict) {  // the one above is missing, too
-      await sendFolder({ path: parentOf(path) });
-      return sendFolder({ path });
+    if (error.status === Status.conflict) {  // the folder above is missing, too
+      await sendFolder(parentOf(path));
+      return sendFolder(path);
     }
     if (error.status !== Status.exists || await isFile(path).catch(() => false)) throw error;
   }
+}
+
+// `update` is told what changes on the way: how much was `sent`, and the `path`.
+export async function send(upload, signal, update) {
+  try {
+    if (!upload.file) await sendFolder(upload.path);
+    else await (upload.ifTaken === "number" ? sendNumbered : sendChecked)(upload, signal, update);
+  } catch (error) {
+    if (error.endsLogin || STATUSES_WITHOUT_PART.includes(error.status)) update({ sent: 0 });
+    if (error.status === Status.conditionNotMet) error.message = await describeRival(upload);
+    throw error;
+  }
+}
+
+// What was sent may have got lost on the way.
+export function mayHaveLeftPart(upload) {
+  forgetListings();
+  return findKind(upload).catch(() => true);
 }
