@@ -100,7 +100,7 @@ void HttpsClientSession::AttachLoggedOnUser(const SuperSession& login, VerdictCo
   SetSessionId(login.sessionNumber);
   LoginResult result =
       AdoptLogin(VUnicodeString(Str::ToText(login.userName)), login.umask, kHttpsLogin);
-  // The name may be another's now.
+  // Another account may have the name by now.
   if (result.outcome == LoginOutcome::Allowed && GetAccountMark(*GetUser()) != login.account) {
     result = {LoginOutcome::LoginDenied};
   }
@@ -130,7 +130,7 @@ void HttpsClientSession::LogRefusal(const LoginResult& result) const {
 
 void HttpsClientSession::OnUserAllowed() {
   if (hasEnded_) return;  // while a name was looked up
-  StartIdleTimer();       // he may have a limit of his own
+  StartIdleTimer();       // the user may have another limit
   std::exchange(onUserAllowed_, nullptr)();
 }
 
@@ -140,7 +140,7 @@ void HttpsClientSession::DisconnectFilteredUser(const VReportMessageParams&) {
 
 void HttpsClientSession::ClearLoggedOn() {
   LogOff();
-  SetSessionId(0);  // else a refusal of the next user would stand under it
+  SetSessionId(0);  // or a refusal of the next user would be logged with it
   StartIdleTimer();
 }
 
@@ -156,7 +156,7 @@ void HttpsClientSession::Terminate(const VReportMessageParams&) {
   processor_->Disconnect();
 }
 
-// A proxy may have given the connection to somebody else meanwhile.
+// The request under way may be another user's: a proxy may have passed the connection on.
 void HttpsClientSession::EndForLogging() {
   Log(topic::kConnection, MakeSessionMessage(*this, msg::TooMuchLogged));
   if (processor_) processor_->Retire();

@@ -56,5 +56,5 @@ class HttpsClientSession final : public CommonClientSession, private IHttpProces
   std::optional<HttpProcessor::Tls> tls_;
   std::unique_ptr<HttpProcessor> processor_;  // from Start to Shutdown
   bool hasEnded_ = false;
-  std::function<void()> onUserAllowed_;  // while his filters are checked
+  std::function<void()> onUserAllowed_;  // set while the user's filters are checked
 };

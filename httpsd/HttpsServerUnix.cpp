@@ -51,7 +51,8 @@ static bool ServeAlike(const ListenEntry& one, const ListenEntry& other) {
   return a.kind == b.kind && a.httpsAddress == b.httpsAddress && haveSameCertificate;
 }
 
-// A proxy's connections never end, and bring the log-ins of all users.
+// The connections of a proxy last, and bring the requests of all users. So they end, and the next
+// ones have the new configuration.
 void HttpsServerUnix::OnReloaded() {
   WarnOfKeptSockets(ServeAlike);
   if (tokens_.GetMaster().Begin()) return;

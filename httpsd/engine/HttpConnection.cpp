@@ -14,8 +14,9 @@
 
 static constexpr uint32_t kDisconnectSeconds = 10;
 static constexpr size_t kDiscardSize = 64 * 1024;
-// Left alone the kernel takes megabytes ahead. It sends them when acknowledgements come, at the
-// cost of a client on the same machine, and a slow client seems idle while he reads them.
+// Without this limit, the kernel accepts megabytes ahead of the client. It sends them when
+// acknowledgements come, which takes processor time from a client on the same machine, and a slow
+// client seems idle while it reads them.
 static constexpr int kMostUnsentBytes = 32 * 1024;
 
 HttpConnection::HttpConnection(IHttpConnectionSink& owner, ISocket* socket)
@@ -157,7 +158,7 @@ void HttpConnection::Close(uint32_t status) {
   if (closeReason_ == 0) closeReason_.Reset(status);
   closeTimer_.Cancel();
   socket_->Close();
-  plain_->Close();  // TLS would wait for a client who reads nothing
+  plain_->Close();  // TLS would wait for a client that reads nothing
   if (!owner_) return;
   GetDeferredProcedureDispatcher()->QueueCall([self] {
     if (self->owner_) self->owner_->OnClosed(self->closeReason_);

@@ -14,7 +14,7 @@ class IHttpConnectionSink {
   virtual void OnReceived(const IBuffer& buffer) = 0;
   virtual void OnWritten() = 0;
   virtual SocketPointer LimitBandwidth(ISocket* socket) = 0;  // null: there is no limit
-  // Once, and last; never inside a call of the owner.
+  // Called once, after all others, and never inside a call of the owner.
   virtual void OnClosed(const VReportMessageParams& reason) = 0;
 
  protected:
@@ -26,7 +26,7 @@ class HttpConnection : public ISocketSink, public IShutdownSocketSink {};
 }  // namespace Interface
 
 // The bytes of one connection, with or without TLS, and its orderly end: what was sent is written,
-// then the TLS alert, and the client gets a moment to close his side.
+// then the TLS alert, and the client gets a moment to close its side.
 class HttpConnection final : public VUnknown<Interface::HttpConnection> {
  public:
   HttpConnection(IHttpConnectionSink& owner, ISocket* socket);
@@ -37,19 +37,19 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   bool IsOpen() const { return state_ == State::Open; }
   bool HasClientLeft() const;
 
-  // These do nothing unless it is open. There is one read at a time.
+  // These do nothing unless the connection is open. There is one read at a time.
   bool IsReading() const { return isReading_; }
   bool HoldsInputBack() const;  // for the bandwidth limit
   void Read(IBuffer* buffer);
   void Write(IBuffer* buffer);
   size_t GetWritesInFlight() const { return writes_; }
-  // Not while it reads. A throttle is replaced only when the writes that it holds back have ended;
-  // `done` isn't called when the connection ends first.
+  // Not to be called during a read. A throttle is replaced only when the writes that it holds back
+  // have ended; `done` isn't called if the connection ends first.
   void UpdateBandwidthLimit(std::function<void()> done);
 
   void CloseAfterWrites();
   void LingerBriefly() { lingerSeconds_ = 2; }  // when it closes
-  void Disconnect(uint32_t status);  // the same, but it waits little for a client who doesn't read
+  void Disconnect(uint32_t status);  // the same, but waits briefly for a client that doesn't read
 
  private:
   enum class State { Connecting, Open, Writing, ShuttingDown, Lingering, Closed };
@@ -67,8 +67,8 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   IHttpConnectionSink* owner_;
   const SocketPointer plain_;
   SslSocketPointer tls_;
-  SocketPointer stream_;  // the upper one of these two
-  SocketPointer socket_;  // that, or a throttle over it
+  SocketPointer stream_;  // tls_ if there is one, else plain_
+  SocketPointer socket_;  // stream_, or a throttle over it
 
   State state_ = State::Connecting;
   VReportMessageParams closeReason_;

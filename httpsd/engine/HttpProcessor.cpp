@@ -13,7 +13,7 @@
 // a client that isn't logged in. Otherwise a client that sends a byte now and then would hold its
 // process for ever.
 static constexpr size_t kBytesOfProgress = 4096;
-// Of a body that its reader leaves where it is.
+// How much of a body is buffered while the request's handler takes none of it.
 static constexpr size_t kMostBufferedBytes = 2 * kMostAwaited;
 static constexpr int kLevelOfDataTrace = 9;
 
@@ -65,7 +65,7 @@ void HttpProcessor::Disconnect() {
   if (connection_->IsOpen() && !isResponseBegun_ && AnswersTimeout(IsRequestUnderWay())) {
     SendError(MakeMessage(msg::RequestTimedOut), "Request timeout");
   }
-  SendHeldError();  // without the rest of the request
+  SendHeldError();  // the rest of the request won't come
   connection_->Disconnect(msg::RequestTimedOut);
 }
 
@@ -76,7 +76,7 @@ void HttpProcessor::Retire(bool servesNewClient) {
 }
 
 void HttpProcessor::OnClosed(const VReportMessageParams& reason) {
-  LogRequestLine();  // its head may have broken off
+  LogRequestLine();  // the connection may have ended within a head
   ResponseComplete();
   OnConnectionClosed();
   session_.OnConnectionEnded(reason);
@@ -103,7 +103,7 @@ void HttpProcessor::EndAsync() {
 }
 
 void HttpProcessor::ProcessLoop() {
-  if (std::exchange(isProcessing_, true)) return;  // the loop further up goes on
+  if (std::exchange(isProcessing_, true)) return;  // an outer call runs the loop
   const auto mayGoOn = [this] { return holds_ == 0 && connection_->IsOpen(); };
   while (mayGoOn() && ProcessRequest()) continue;
   isProcessing_ = false;
@@ -158,8 +158,9 @@ bool HttpProcessor::ReadHeaders() {
   if (isBrowser_ != wasBrowser) session_.OnIdleLimitChanged();
   headers_.TraceReceived();
   asker_ = FindAsker(request_.method, request_.target.query, headers_);
-  // Wrong passwords in a page's addresses would count as the visitor's own. Scripts that send one
-  // are programs, to which a proxy has opened this site.
+  // Another site's page can load addresses that hold a password. Wrong ones would count as guesses
+  // of the user who visits that page. A script that sends a password belongs to a program in the
+  // browser, which a proxy allows to use this server.
   const bool isByScript = headers_.Has("Sec-Fetch-Mode", "cors");
   if (asker_ == Asker::OtherSite && !isByScript) headers_.Remove("Authorization");
   if (data_.PrepareBody() && !isResponseComplete_) OnRequestHead();
@@ -198,11 +199,11 @@ void HttpProcessor::SendHeldError() {
 bool HttpProcessor::FinishRequest() {
   const bool isRead = data_.DiscardBody();
   if (isRead) SendHeldError();
-  // Of a long body whose answer is there, a browser sends all before it reads that, or until the
-  // connection closes. Many other clients would take the close for a lost connection, and try
-  // again.
+  // A browser reads the answer to a long body only when it has sent all of it, or when the
+  // connection closes. Many other clients would take the close for a lost connection, and send the
+  // request again.
   const bool isSentInVain = isBrowser_ && data_.IsMuchMissing();
-  // The browser may try all the connections that it has kept before it reads the answer.
+  // The browser may send the body on each connection that it has kept before it reads an answer.
   if (isSentInVain) connection_->LingerBriefly();
   if (!isRead && !isSentInVain && !data_.IsNextRequestInDoubt()) return false;
   if (isLastRequest_) {
@@ -223,8 +224,8 @@ bool HttpProcessor::FinishRequest() {
 void HttpProcessor::SendResponse(HttpPacket packet, std::string_view more) {
   if (packet.GetStatus().code != http_status::kContinue.code) {
     isResponseBegun_ = true;
-    // Some proxies take the connection for free as soon as the answer is there, and the next
-    // client's request for the rest of the body.
+    // As soon as a proxy has the answer, it may send the next client's request on this connection,
+    // where the rest of the body is expected.
     const bool isEarly = data_.HasBody() && !data_.IsBodyReceived();
     isLastRequest_ |= isRetired_ || isEarly;
     if (isLastRequest_) packet.SetConnectionClose();
@@ -240,7 +241,7 @@ void HttpProcessor::SendErrorResponse(const ErrorResponse& response) {
   // In the middle of another answer, only the connection's end can tell of the failure.
   const bool isTooLate = isResponseBegun_, closes = isTooLate || response.IsCloseRequested();
   if (!isTooLate) heldError_ = response.GetPacket(*this);
-  // Else it waits for the rest of the body, and the connection stays.
+  // Otherwise the error waits for the rest of the body, so that the connection can stay.
   if (closes || !data_.IsLittleMissing()) SendHeldError();
   ResponseComplete();
   if (closes) connection_->CloseAfterWrites();
@@ -259,7 +260,7 @@ bool HttpProcessor::HasRoomToWrite() const {
 void HttpProcessor::ResponseComplete() {
   if (std::exchange(isResponseComplete_, true)) return;
   OnResponseComplete();
-  Touch();  // its work may have taken longer than the idle time
+  Touch();  // the response may have taken longer than the idle time
 }
 
 // ---- The log. ----
@@ -272,15 +273,15 @@ void HttpProcessor::LogReport(const IReportMessageParams& message, int32_t topic
   LogForSession(session_.GetClientSession(), topic, message);
 }
 
-// Not before the head tells whose the request is. Other text than a request could look like a
-// record of what a user has done.
+// Called when the head has told who sends the request. A line that is no request is marked as
+// refused: its text could look like a record of what a user has done.
 void HttpProcessor::LogRequestLine() {
   const std::string line = std::exchange(unloggedLine_, {});
   if (!line.empty()) LogRequest(request_.method.empty() ? msg::RefusedLine : msg::HttpLine, line);
 }
 
-// Until a request is logged in, the session has the user of an earlier one. Behind a proxy that is
-// somebody else.
+// Until a request is logged in, the session still has the user of an earlier request. Behind a
+// proxy that may be another user.
 void HttpProcessor::LogRequest(uint32_t id, std::string_view text) {
   if (IsRequestLoggedOn()) return Log(topic::kHttps, id, text);
   if (!IsLogged(topic::kHttps)) return;
@@ -291,7 +292,7 @@ void HttpProcessor::LogRequest(uint32_t id, std::string_view text) {
   PostLogEvent(event);
 }
 
-// Never the bytes: they hold passwords and tokens.
+// Only the length is logged: the bytes hold passwords and tokens.
 void HttpProcessor::Trace(const char* direction, const IBuffer& buffer) {
   if (GetDebugLevel() < kLevelOfDataTrace) return;
   Log(topic::kDebug, msg::HttpDebug,

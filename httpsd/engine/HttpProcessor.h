@@ -24,7 +24,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Start(Mode mode, const std::optional<Tls>& tls);
   void Disconnect();  // for a time-out: a request that is under way gets 408
   void AbortResponse() { connection_->CloseAfterWrites(); }
-  // Ends the connection behind the request under way. The first one of a new client may still come.
+  // Ends the connection behind the request under way. A new client's first request may still come.
   void Retire(bool servesNewClient = true);
   bool HasClientLeft() const { return connection_->HasClientLeft(); }
 
@@ -34,7 +34,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
 
   // IReportingSink
   bool IsBodyAllowed() const override { return request_.method != "HEAD"; }
-  bool IsBrowser() const override { return isBrowser_; }  // until the next request says otherwise
+  bool IsBrowser() const override { return isBrowser_; }  // by the last request's User-Agent
   Asker GetAsker() const override { return asker_; }
   bool IsSecure() const override { return isSecure_; }
   std::optional<std::string> ReadIndexPage() override { return {}; }
@@ -47,21 +47,20 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
  protected:
   // ---- What a derived class adds. ----
   virtual void OnRequestHead() {}
-  // Called again whenever more of the body has come, until the response is complete. False: the
+  // Called again whenever more of the body has come, until the response is complete. False if the
   // method is unknown.
   virtual bool OnRequest(const RequestLine& request, HttpData& data) = 0;
   virtual void OnWriteCompleted() {}
-  virtual void OnResponseComplete() {}  // also for one that the connection's end cuts short
-  virtual void OnRequestFinished() {}   // its body has come too
+  virtual void OnResponseComplete() {}  // also if the connection ends within it
+  virtual void OnRequestFinished() {}   // the request's body has been read, too
   virtual void OnConnectionClosed() {}
   virtual bool AnswersTimeout(bool isRequestUnderWay) const = 0;
   virtual bool IsLoggedOn() const { return false; }
-  virtual bool IsRequestLoggedOn() const { return false; }  // by the log-in of earlier ones
+  virtual bool IsRequestLoggedOn() const { return false; }  // it presents the connection's log-in
 
   // ---- What it uses. See IRequestProcessorSink. ----
   const RequestLine& GetRequest() const { return request_; }
   const HttpHeaders& GetHeaders() const { return headers_; }
-  // Before the first one, the connection's beginning.
   void SendResponse(HttpPacket packet, std::string_view more = {});
   void Write(IBuffer* buffer);
   bool HasRoomToWrite() const;
@@ -106,11 +105,11 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   Mode mode_ = Mode::Serve;
   bool isSecure_ = false, isBrowser_ = false;
   VFileTime lastActivity_;
-  size_t trickledBytes_ = 0;  // since then
+  size_t trickledBytes_ = 0;  // received since lastActivity_
 
   size_t holds_ = 0;
   bool isProcessing_ = false;
-  bool hasNewInput_ = false, hasNewRoom_ = false;  // of which the derived class is still to hear
+  bool hasNewInput_ = false, hasNewRoom_ = false;  // not told to the derived class yet
 
   Phase phase_ = Phase::RequestLine;
   std::string unloggedLine_;

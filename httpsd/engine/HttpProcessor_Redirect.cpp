@@ -14,7 +14,8 @@ bool HttpProcessor_Redirect::OnRequest(const RequestLine& request, HttpData&) {
   const std::string path = request.target.path.starts_with('/') ? request.target.path : "/";
   const std::string location = "https://" + host + ":" + port_ + PercentEncode(path);
 
-  // Behind 302 some clients make a GET of whatever it was, and take its answer for that.
+  // After 302, some clients send a GET whatever the method was, and take its answer for that of
+  // their request.
   const bool isRead = request.method == "GET" || request.method == "HEAD";
   const HttpStatus status = isRead ? http_status::kFound : http_status::kTemporaryRedirect;
   const std::string reason = status.reason, title = std::to_string(status.code) + " " + reason;

@@ -26,7 +26,8 @@ HttpProcessor_VFS::HttpProcessor_VFS(IHttpProcessorSink& session, ISocket* socke
 
 // ---- Requests. ----
 
-// Behind a proxy nobody knows on which connections a user is logged on.
+// Nobody knows on which connections of a proxy a user is logged on, so each request looks whether
+// the account has changed.
 void HttpProcessor_VFS::OnRequestHead() {
   if (IsLoggedOn() && !session_.GetClientSession().GetUser()->IsStillAdmitted()) {
     authorization_.LogOff();
@@ -53,8 +54,8 @@ void HttpProcessor_VFS::OnResponseComplete() {
   if (const ProcessorPointer processor = std::move(processor_)) processor->End();
 }
 
-// The browser client's own files would drown the transfers in the log. For any other client "/" is
-// a folder; who asks is in the headers, which follow the first record.
+// Requests for the browser client's own files would drown the transfers in the log. For other
+// clients "/" is a folder, and only complete headers tell which client it is.
 void HttpProcessor_VFS::AdjustLogEvent(VLogEvent& event) const {
   if (GetHeaders().IsComplete() && !IsBrowser()) return;
   const auto& [method, target] = GetRequest();
@@ -106,13 +107,13 @@ void HttpProcessor_VFS::LogInWithPassword(const std::string& userName, const VSt
 }
 
 void HttpProcessor_VFS::RefuseLogin(Verdict verdict, const VUnicodeString& userName) {
-  // Not with 401, after which clients forget a password that is right.
+  // After 401, clients would forget a password that is right.
   if (verdict == Verdict::LoginsDisabled) {
     return SendErrorResponse({MakeMessage(msg::LoginsDisabled), "Login Unavailable"});
   }
-  // A browser opens the next connection unseen, and whoever reads the form isn't shut out.
+  // A browser opens another connection by itself, so its user can go on trying.
   if (verdict == Verdict::TooManyRetries && GetAsker() == Asker::Program) {
-    // The account's own name would tell that there is one.
+    // The account's own spelling would tell that it exists.
     return authorization_.RefusePassword(AfterError::Close,
                                          MakeMessage(msg::TooManyRetries, CutForLog(userName)));
   }
@@ -134,7 +135,7 @@ void HttpProcessor_VFS::ClearLoggedOn() {
   session_.ClearLoggedOn();
 }
 
-// ---- His files. ----
+// ---- The user's files. ----
 
 VirtualFileSystem& HttpProcessor_VFS::GetVirtualFileSystem() {
   using Protocol = VirtualFileSystem::Protocol;
@@ -167,8 +168,8 @@ void HttpProcessor_VFS::SetUpRoots(Done done) {
   });
 }
 
-// Nobody may read or change the browser client's files as files of his own. In a folder the name is
-// that of his own ones.
+// Where "/" lists the user's roots, ".config" stands for the browser client's files, which nobody
+// may read or change as his own. Where "/" is a folder of the user, so is ".config".
 void HttpProcessor_VFS::ReserveConfigRoot() {
   if (!files_->IsTopDirectory("/")) return;
   VirtualRoot root;

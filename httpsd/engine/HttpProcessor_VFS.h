@@ -8,7 +8,7 @@
 #include "server/vfs/VirtualFileSystem.h"
 
 // The file service: gives each request to the processor of its method, and keeps the log-in and the
-// files of whoever is logged on. Each user begins with a file system of his own.
+// files of the user who is logged on. Each log-in begins with a new file system.
 class HttpProcessor_VFS final : public HttpProcessor,
                                 private IRequestProcessorSink,
                                 private IAuthorizationProcessorOwnerSink,

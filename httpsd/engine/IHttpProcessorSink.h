@@ -23,7 +23,7 @@ class IHttpProcessorSink {
   using VerdictCompletion = std::function<void(Verdict)>;
   virtual void PasswordLogin(const VUnicodeString& name, const VString& password,
                              VerdictCompletion done) = 0;
-  // For a user who has logged in on another connection, if he still may.
+  // For a user who has logged in on another connection, and must still be allowed to.
   virtual void AttachLoggedOnUser(const SuperSession& login, VerdictCompletion done) = 0;
   virtual void ClearLoggedOn() = 0;
   virtual SocketPointer LimitBandwidth(ISocket* socket) = 0;  // null: the user has no limit

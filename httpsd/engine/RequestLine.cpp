@@ -33,7 +33,8 @@ static bool CheckVersion(std::string_view version, IReportingSink& sink) {
   return false;
 }
 
-// Any other could change what has the name before the "#".
+// A client that doesn't encode the "#" in a name cuts it there. By other methods, the request could
+// change the file that has the shorter name.
 static bool IsReading(std::string_view method) {
   return method == "GET" || method == "HEAD" || method == "OPTIONS" || method == "PROPFIND";
 }

@@ -8,6 +8,6 @@ struct RequestLine {
   std::string method;
   RequestTarget target;
 
-  // Nothing was answered, and the connection closes.
+  // Nothing if the line was refused: the client has the answer, and the connection closes.
   static std::optional<RequestLine> Parse(std::string_view line, IReportingSink& sink);
 };

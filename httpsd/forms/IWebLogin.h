@@ -8,12 +8,12 @@
 // The log-in of a connection, as the browser client's actions see it.
 class IWebLogin {
  public:
-  virtual bool CheckUser() const = 0;  // somebody is logged on, and his token is live
+  virtual bool CheckUser() const = 0;  // the request presents the connection's log-in
   virtual bool IsTokenCacheFull() = 0;
-  // As ValidateAuthorization, but a browser without credentials and a token that is refused get no
-  // answer.
+  // As ValidateAuthorization, but the client gets no answer if it is a browser without credentials,
+  // or if its token is refused.
   virtual void Authorize(std::function<void(bool)> done) = 0;
-  // The password is UTF-8. False was answered.
+  // The password is UTF-8. False: the client has the refusal.
   virtual void Login(const std::string& userName, const VString& password,
                      std::function<void(bool)> done) = 0;
   virtual void Logout() = 0;  // also ends the token that the request brought

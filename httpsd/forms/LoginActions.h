@@ -17,9 +17,9 @@ class PostProcessor_LoginAction : public PostProcessor_Action {
   IWebLogin& login_;
 };
 
-// With the fields "username" and "password". The token is in the cookie alone. Who sends his
-// password with every request gets none: some clients would bring only that on their next
-// connection, and take a server that doesn't ask for the password for a trap.
+// With the fields "username" and "password". Only the cookie has the token. A client that sends the
+// password with each request gets no cookie: some would send only that on their next connection,
+// and warn of a server that doesn't ask for the password.
 class PostProcessor_Login final : public PostProcessor_LoginAction {
  public:
   explicit PostProcessor_Login(const FormRequest& request)
@@ -33,7 +33,7 @@ class PostProcessor_Login final : public PostProcessor_LoginAction {
   const FormFieldMap& fields_;
 };
 
-// Takes the cookie away and closes the connection, also where nobody was logged in.
+// Takes the cookie away and closes the connection, also if nobody was logged in.
 class PostProcessor_Logout final : public PostProcessor_LoginAction {
  public:
   explicit PostProcessor_Logout(const FormRequest& request)

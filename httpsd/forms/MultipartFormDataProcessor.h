@@ -3,14 +3,14 @@
 #include "httpsd/message/HttpData.h"
 
 // Reads a multipart/form-data body (RFC 7578) as it arrives. Content is never copied: the caller is
-// told how many of the body's next bytes are content, and takes them himself.
+// told how many of the body's next bytes are content, and takes them from there.
 class MultipartFormDataProcessor {
  public:
   MultipartFormDataProcessor(IReportingSink& sink, std::string_view boundary);
 
   struct Step {
     enum class Kind {
-      Wait,  // for more of the body; for good when it was malformed, which has been answered
+      Wait,  // for more of the body; a malformed one has been refused
       PartBegins,
       Content,
       PartEnds,

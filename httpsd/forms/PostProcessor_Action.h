@@ -23,7 +23,7 @@ class PostProcessor_Action : public RequestProcessor {
                                "Malformed Protocol Request");
   }
 
-  // Null was answered with the message.
+  // Null: the client has got the message.
   const std::string* RequireField(const FormFieldMap& fields, std::string_view name,
                                   uint32_t missing) {
     const std::string* const value = fields.Find(name);

@@ -6,7 +6,7 @@
 #include "config/ServerConfig.h"
 #include "config/accounts/UserDatabaseFile.h"
 
-// Empty where the system's own files don't hold it, or the daemon may not read them.
+// Empty for an account of a directory, and if the daemon may not read /etc/shadow.
 static VString ReadPasswordHash(const VString& account) {
   constexpr size_t kLongestLine = 16 * 1024;
   VString line("", StringMode::Secure);

@@ -6,7 +6,7 @@
 
 // ---- Requests. ----
 
-// Other requests don't keep the log-in from being idle.
+// Only requests that present the connection's log-in count as its activity.
 void AuthorizationProcessor::LogOffIfTokenEnded() {
   if (!IsRequestLoggedOn()) return;
   const std::optional<TokenEnd> reason = tokens_.BeginRequest();
@@ -51,8 +51,8 @@ void AuthorizationProcessor::ValidateAuthorization(Refusal refusal, Done done) {
     case AuthorizationScheme::ProductScheme:
       return ValidateMarvossToken(refusal, std::move(decide));
     case AuthorizationScheme::NoCredentials:
-      // That alone: a browser leaves the cookie out when it follows a link on another site, and it
-      // may do so between two requests of the page.
+      // The connection stays logged on: a browser leaves the cookie out when it follows a link on
+      // another site, perhaps between two requests of the page.
       RefuseAnonymous(refusal);
       break;
     case AuthorizationScheme::Negotiate:
@@ -101,7 +101,8 @@ void AuthorizationProcessor::Adopt(std::function<void(Adoption)> done) {
                          });
 }
 
-// It isn't worth leaving another log-in for: the page soon asks for its own.
+// A connection that is logged on with another token stays so: the page soon sends a request that is
+// worth the change.
 bool AuthorizationProcessor::IsTokenInvalid() {
   if (request_.scheme != AuthorizationScheme::Token || isLoggedOn_) return false;
   const bool isRefused = tokens_.ValidateToken(request_.token, session_).has_value();
@@ -152,8 +153,8 @@ void AuthorizationProcessor::LeaveLogin() {
 
 // ---- Refusals. ----
 
-// WebDAV clients begin without credentials: that is no failed log-in. KDE's, which calls itself a
-// browser, does so with each request, and would log in anew if it lost its connection.
+// WebDAV clients begin without credentials, which is no failed log-in. KDE's client, which calls
+// itself a browser, does so with each request, and would log in anew if the connection closed.
 void AuthorizationProcessor::RefuseAnonymous(Refusal refusal) {
   if (!sink_.IsBrowser()) return RefusePassword();
   if (refusal == Refusal::Quiet) return;

@@ -6,15 +6,15 @@
 #include "httpsd/logins/TokenManager.h"
 #include "httpsd/message/HttpMessages.h"
 
-// The connection, as its authorization sees it. Completions may run inside the call, or never when
+// The connection, as its authorization sees it. Completions may run inside the call, or never if
 // the connection ends first.
 class IAuthorizationProcessorOwnerSink {
  public:
-  // True: the user is logged on, and has his files. False was answered.
+  // True: the user is logged on, and his files are ready. False: the client has the refusal.
   using Done = std::function<void(bool)>;
   virtual void LogInWithPassword(const std::string& userName, const VString& password,
                                  Done done) = 0;
-  enum class Adoption { LoggedOn, Refused, Answered };  // Answered: with another failure
+  enum class Adoption { LoggedOn, Refused, Answered };  // Answered: the client has another error
   virtual void SetLoggedOnUser(const SuperSession& login, std::function<void(Adoption)> done) = 0;
   virtual void ClearLoggedOn() = 0;
 
@@ -35,22 +35,23 @@ class AuthorizationProcessor {
                          IClientSession& session, TokenManager& tokens)
       : owner_(owner), sink_(sink), session_(session), tokens_(tokens) {}
 
-  // When the head is complete. Logs the connection off if its token has ended in any process, and
-  // answers a header that can't be read.
+  // To be called when the head is complete. Logs the connection off if its token has ended in any
+  // process, and refuses a header that can't be read.
   void ParseAuthorization(std::string_view method, const HttpHeaders& headers);
   void ResetForRequest();
 
   // Quiet leaves it to the caller to answer a browser without credentials, and a refused token.
   enum class Refusal { Answered, Quiet };
   void ValidateAuthorization(Refusal refusal, Done done);
-  bool IsTokenInvalid();  // of the cookie
+  bool IsTokenInvalid();  // the cookie's
 
   bool IsLoggedOn() const { return isLoggedOn_; }
   bool IsRequestLoggedOn() const;  // it presents what the connection is logged on with
   void Login(const std::string& userName, const VString& password, Done done);
   void Logout();  // ends the token that the request presents
   void LogOff();  // of this connection alone
-  // With a challenge, and without the log-in page, where a browser has just been.
+  // With a challenge, and without the log-in page: a browser that sends a password shows it
+  // already.
   void RefusePassword(AfterError after = AfterError::KeepOpen,
                       const IReportMessageParams& message = MakeMessage(msg::WebPasswordIncorrect));
 

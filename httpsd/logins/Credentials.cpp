@@ -11,7 +11,7 @@ static std::string_view TakeWord(std::string_view& text) {
   return word;
 }
 
-// False when some of the word was left over.
+// False if the codec has left a part of the word over.
 static bool Decode(std::string_view word, VString& bytes) {
   size_t length = Base64Codec::MaxDecodedLength(word.size());
   const bool isWhole =

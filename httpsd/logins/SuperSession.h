@@ -9,7 +9,7 @@
 
 // Why a web log-in has ended.
 enum class TokenEnd : uint32_t {
-  Unknown = 0,  // also of a token that nobody remembers
+  Unknown = 0,  // also for a token that isn't in the table
   Logout = 2,
   Idle = 3,
   HardExpiry = 4,
@@ -28,18 +28,19 @@ struct SuperSession {
   AccountMark account = {};
   std::optional<mode_t> umask = {};  // for new files, once a connection has found it
   uint32_t sessionNumber = 0;
-  // Hashes of the paths of his network's sub-configuration and his own, as far as he has any.
+  // Hashes of the paths of the sub-configurations that applied at the log-in: the network's and the
+  // user's.
   std::array<size_t, 2> subconfigurations = {};
 
   char clientAddress[kAddressSize] = {};  // where the user logged in from; without port
-  char otherAddress[kAddressSize] = {};   // the client's of the other family, once it was used
+  char otherAddress[kAddressSize] = {};   // the first one of the other family
   char serverAddress[kAddressSize] = {};
   uint16_t clientPort = 0, serverPort = 0;
   char protocol[8] = {};  // as triggers have it
 
   // A browser comes back with its cookie; any other client's log-in ends with its last connection.
   bool outlivesConnections = false;
-  time_t passwordExpiry = 0;  // of a log-in whose token stands for a password; 0: for a cookie
+  time_t passwordExpiry = 0;  // of a token that stands for a password; else 0
   uint32_t idleSeconds = 0;   // 0: no limit
   time_t lastActivity = 0;
   time_t hardExpiry = 0;

@@ -22,8 +22,8 @@
 #include "server/actions/TriggerFileTransferredList.h"
 #include "server/users/VUserUnix.h"
 
-// How long a password that a proxy's clients share isn't asked for again: a directory that has a
-// new one doesn't tell.
+// How long a log-in by password can wait for another connection. Nothing tells the daemon of a new
+// password in a directory, such as LDAP.
 static constexpr time_t kPasswordSeconds = 60 * 60;
 
 static bool FillRandomly(std::span<uint8_t> bytes) {
@@ -36,13 +36,13 @@ static std::string FormatToken(std::span<const uint8_t> bytes) {
   return VString(VBytesToHex(bytes.data(), bytes.size())).c_str();
 }
 
-// Empty without a random source: nothing else is hard to guess.
+// Empty without a random source: anything else could be guessed.
 static std::string GenerateToken() {
   uint8_t bytes[32];
   return FillRandomly(bytes) ? FormatToken(bytes) : "";
 }
 
-// False when it doesn't fit: a name that is cut could be another user's.
+// False if the text doesn't fit: a name that is cut off could be another user's.
 template <size_t kSize>
 static bool Store(char (&field)[kSize], std::string_view text) {
   if (text.size() >= kSize) return false;
@@ -178,8 +178,8 @@ void TokenManager::ReportEnded() {
   for (const EndedSession& ended : std::exchange(ended_, {})) ReportEnd(ended);
 }
 
-// The daemon's, with the files laid over it that the log-in had. Those that a reload has dropped
-// don't count.
+// The daemon's configuration, with the sub-configurations that applied at the log-in, except those
+// that a reload has dropped.
 static std::shared_ptr<const KovelConfig> FindConfig(const SuperSession& login) {
   const auto main = GetServerConfig();
   std::shared_ptr<const KovelConfig> result = main;
@@ -188,7 +188,7 @@ static std::shared_ptr<const KovelConfig> FindConfig(const SuperSession& login) 
       if (HashPath(path) != hash) continue;
       const auto config = std::make_shared<KovelConfig>(*result);
       VReportMessageParams error;
-      // The master must not wait for the system's accounts, and no rights are asked for here.
+      // The master must not wait for look-ups of Unix accounts, and the rights don't matter here.
       constexpr auto kAccounts = KovelConfig::AccountScope::Internal;
       if (config->ApplySubconfiguration(file, error, kAccounts)) result = config;
     }
@@ -196,7 +196,7 @@ static std::shared_ptr<const KovelConfig> FindConfig(const SuperSession& login) 
   return result;
 }
 
-// From the record alone: the process may serve another user, or nobody.
+// Everything comes from the record: this process may serve another user by now, or be the master.
 void TokenManager::ReportEnd(const EndedSession& ended) {
   const SuperSession& login = ended.session;
   const UserPointer user = CreateUser(login.sessionNumber);

@@ -6,8 +6,8 @@
 #include "server/interfaces/IClientSession.h"
 
 // Issues and ends web tokens. Each process has its copy of this object, and all share the table. A
-// session process holds the token of its connection here; the master looks after the tokens that no
-// process attends to. Whoever ends a token logs that and fires the Logout triggers.
+// session process holds the token of its connection here; the master ends the tokens that no
+// process uses any more. The process that ends a token logs that and fires the Logout triggers.
 class TokenManager {
  public:
   bool Create(IReportMessageParams& error);  // in the master
@@ -15,13 +15,14 @@ class TokenManager {
   bool IsFull() { return cache_.IsFull(); }
 
   // ---- In a session process, during a request, while it holds no token. ----
-  // For the user who has logged in, and a random one unless it stands for his password. Returns 0
-  // or the message of the failure.
+  // For the user who has logged in: `passwordToken`, or else a random one. Returns 0 or the message
+  // of the failure.
   uint32_t IssueToken(IClientSession& session, bool outlivesConnections,
                       const std::string& passwordToken = {});
   // Returns why the token is refused, if it is.
   std::optional<TokenEnd> ValidateToken(const std::string& token, IClientSession& session);
-  // A log-in with the same password that another connection has left. False: there is none.
+  // Takes over a log-in with the same password that another connection has left. False if there is
+  // none.
   bool TakeToken(const std::string& passwordToken, IClientSession& session);
 
   // ---- The token that it holds. ----
@@ -34,11 +35,11 @@ class TokenManager {
 
   void EndToken(std::string_view token, TokenEnd reason, IClientSession& session);  // any token
 
-  // Which stands for this password from this client's address, until the master ends.
+  // The token that stands for this password, from this client's address, until the master ends.
   std::string GetPasswordToken(const std::string& userName, const VString& password,
                                const IClientSession& session) const;
 
-  // Once it has ended, the log-ins are here no longer: the next master has a table of its own.
+  // Tells when the master has ended. The next one has a table of its own.
   MasterWatch& GetMaster() { return master_; }
 
   // ---- In the master. ----

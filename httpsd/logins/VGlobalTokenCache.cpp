@@ -16,7 +16,7 @@ struct TokenRecord {
   enum class State : uint32_t { Free, Live, Ended };
 
   State state;
-  uint64_t serial;  // tells it from earlier log-ins in the same place
+  uint64_t serial;  // differs from that of earlier log-ins in this record
   char token[VGlobalTokenCache::kTokenLength];
   TokenEnd reason;
   time_t endTime;
@@ -53,7 +53,7 @@ struct TokenTable {
   }
 };
 
-// What is written after this isn't in memory yet when the process is killed before.
+// The compiler moves no write across this: the process may be killed between two writes.
 static void KeepOrder() {
   std::atomic_signal_fence(std::memory_order_seq_cst);
 }
@@ -89,7 +89,7 @@ class VGlobalTokenCache::Access {
     });
   }
 
-  // Null when it has given way to another.
+  // Null if the record has been given to another log-in.
   TokenRecord* GetRecord(const TokenConnection& connection) const {
     TokenRecord& record = data_->records.entries[connection.record];
     return record.serial == connection.serial ? &record : nullptr;
@@ -106,7 +106,7 @@ class VGlobalTokenCache::Access {
     if (TokenRecord* const record = data_->records.FindOrAppend(isFree)) return record;
 
     const std::vector<bool> isBusy = FindBusy();
-    std::map<AccountMark, size_t> counts;  // some directories take a name in any case
+    std::map<AccountMark, size_t> counts;  // not by name: some directories accept it in any case
     for (const TokenRecord& record : data_->records.GetUsed()) {
       if (record.state == TokenRecord::State::Live) ++counts[record.session.account];
     }
@@ -120,7 +120,7 @@ class VGlobalTokenCache::Access {
       if (record.state == TokenRecord::State::Live && isBusy[GetIndex(record)]) continue;
       if (!weakest || getClaim(record) < getClaim(*weakest)) weakest = &record;
     }
-    // Else a user could end the log-ins of others by keeping his own busy.
+    // Otherwise a user could end the log-ins of others by keeping his own busy.
     const bool isOfPoorer = weakest && weakest->state == TokenRecord::State::Live &&
                             counts[weakest->session.account] < counts[account];
     return isOfPoorer ? nullptr : weakest;

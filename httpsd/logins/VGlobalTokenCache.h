@@ -11,11 +11,11 @@
 #include "httpsd/logins/SuperSession.h"
 
 // The web log-ins of all processes of the daemon: live tokens, tokens that have ended with their
-// reasons, and which process uses which token. It is made before the first fork. A lock that can't
-// be had leaves everything as it is, and no token is valid then.
+// reasons, and which process uses which token. It is made before the first fork. If the lock can't
+// be had, nothing changes and no token is valid.
 //
-// A log-in ends once, in whichever process comes first. That call adds it to `ended`, and its
-// caller tells of the end.
+// A log-in ends only once, though several processes may find that it must. The call that ends it
+// adds it to `ended`, and the caller logs that.
 class VGlobalTokenCache {
  public:
   static constexpr size_t kTokenLength = 95;
@@ -33,17 +33,18 @@ class VGlobalTokenCache {
   bool Create(IReportMessageParams& error);
   uint32_t NextSessionNumber();
 
-  // Without a free record the one that ended first gives way, then a log-in of the user who has
-  // most: the one that is idle longest. Nothing when a request runs under each log-in, and when
-  // only users who have fewer could give way.
+  // If no record is free, the log-in that ended first loses its record; if none has ended, the one
+  // that has been idle longest, of the user who has the most. Nothing if a request runs under each
+  // log-in, or if only users who have fewer could lose one.
   std::optional<Hold> AddToken(std::string_view token, const SuperSession& session, pid_t process,
                                EndedList& ended);
   bool IsFull();
-  // Nothing, with the reason, for a token that isn't live. See AcceptAddress: others end it.
+  // Nothing, with the reason, if the token isn't live. An address that AcceptAddress refuses ends
+  // it.
   std::optional<Hold> JoinToken(std::string_view token, std::string_view clientAddress,
                                 pid_t process, TokenEnd& reason, EndedList& ended);
-  // Log-ins with the same password share a token, and each serves one connection at a time. This
-  // takes over one that another connection has left, if there is any.
+  // Log-ins with the same password have the same token, and each serves one connection at a time.
+  // This takes over one that another connection has left, if there is any.
   std::optional<Hold> TakeToken(std::string_view token, pid_t process, EndedList& ended);
   void EndToken(std::string_view token, TokenEnd reason, EndedList& ended);
 

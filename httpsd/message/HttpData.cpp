@@ -132,7 +132,7 @@ bool HttpData::ChooseFraming() {
                   "Unsupported Transfer-Encoding");
   }
   if (const std::string* const length = headers_.Find("Content-Length")) {
-    // Of two lengths, a proxy before this server might believe the other one.
+    // If there are two lengths, a proxy before this server might go by the other one.
     const auto number = Str::ToNumber(*length);
     if (!number || coding) {
       return Refuse(MakeMessage(msg::ContentLengthInvalid, *length), kMalformedTitle);

@@ -6,10 +6,11 @@
 // The most of a body that its reader may leave where it is, as he waits for more.
 inline constexpr size_t kMostAwaited = 4 << 20;
 
-// What a connection has received and nobody has taken yet, and the framing of the present request's
-// body. The socket reads right into it, and readers see the bytes where they lie, in one piece.
+// What a connection has received and no reader has taken yet, and the framing of the present
+// request's body. The socket reads right into it, and readers see the bytes where they lie, in one
+// piece.
 //
-// For each request: ReadRequestLine, headers.Read on Peek, PrepareBody, whoever wants the body,
+// For each request: ReadRequestLine, headers.Read on Peek, PrepareBody, the request's handler,
 // DiscardBody, Reset.
 class HttpData {
  public:
@@ -28,17 +29,18 @@ class HttpData {
   void Skip(size_t count);
   bool HasData() const { return !Peek().empty(); }
   IUnknown* GetHolder() const { return storage_.Get(); }  // keeps what Peek shows allocated
-  // Nothing until it is whole. One that is too long is answered, and the connection closed.
+  // Nothing until the line is whole. One that is too long is refused, and the connection closes.
   std::optional<std::string> ReadRequestLine();
 
   // ---- The body. ----
-  // False was answered. The connection closes unless the body can still be discarded.
+  // False: the client has the refusal. The connection closes unless the body can still be
+  // discarded.
   bool PrepareBody();
   bool HasBody() const;
   bool IsBodyReceived() const;  // all of it; Peek shows what is left
   bool IsBodyConsumed() const { return IsBodyReceived() && !HasData(); }
-  // Takes the whole body once it is there. One above kLargestText is answered with 413, and the
-  // connection closed.
+  // Takes the whole body once it is there. One above kLargestText is refused with 413, and the
+  // connection closes.
   std::optional<std::string> ReadBody();
 
   // The client holds the body back until it gets a 100.

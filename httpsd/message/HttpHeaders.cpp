@@ -38,7 +38,7 @@ void HttpHeaders::Refuse(const IReportMessageParams& message) {
   owner_.LogSendErrorResponse(message, kMalformedTitle, AfterError::Close);
 }
 
-// A line that was meant to carry credentials may still do so.
+// A malformed line may hold credentials, which must not be logged.
 static std::string_view WithoutCredentials(std::string_view line) {
   for (const std::string_view name : {"Authorization", "Cookie"}) {
     if (Str::StartsWithNoCase(line, name)) return line.substr(0, name.size());
@@ -62,11 +62,11 @@ void HttpHeaders::ParseLine(std::string_view line) {
 
   const auto [name, value] = Str::Cut(line, ':');
   if (!value) return Refuse(MakeMessage(msg::HeaderColonMissing, WithoutCredentials(line)));
-  // «Content-Length : 5» is a length for some, and none for others.
+  // Some proxies and servers take «Content-Length : 5» for a length, others don't.
   if (framesRequest && Str::Trim(name) != name)
     return Refuse(MakeMessage(msg::HeaderLineAmbiguous));
   const auto [field, isNew] = fields_.try_emplace(std::string(name));
-  // A proxy before this server might go by the other one.
+  // If there are two hosts, a proxy before this server might go by the other one.
   if (!isNew && kind_ == Kind::Request && Str::EqualsNoCase(name, "Host")) {
     return Refuse(MakeMessage(msg::HostHeaderRepeated));
   }

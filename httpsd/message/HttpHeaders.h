@@ -5,7 +5,7 @@
 
 #include "httpsd/message/IReportingSink.h"
 
-// How much a client may send before anybody knows who he is.
+// How much a client may send before it has logged in.
 inline constexpr size_t kLargestHead = 64 * 1024;    // a request line; a block of headers
 inline constexpr size_t kLargestText = 1024 * 1024;  // XML, a form, a part's headers or text
 

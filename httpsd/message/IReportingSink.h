@@ -36,7 +36,7 @@ class IErrorResponseSink {
   virtual bool IsBrowser() const = 0;
   virtual Asker GetAsker() const = 0;
   virtual bool IsSecure() const = 0;
-  virtual std::optional<std::string> ReadIndexPage() = 0;  // of the browser client, if there is one
+  virtual std::optional<std::string> ReadIndexPage() = 0;  // nothing if it isn't installed
 
  protected:
   ~IErrorResponseSink() = default;

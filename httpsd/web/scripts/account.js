@@ -3,7 +3,7 @@
 import { ROOT, encodeName, fromText } from "./paths.js";
 import { Status, parseXml, post, readValue } from "./server.js";
 
-// His name, where he begins, and how far up he may climb.
+// The user's name, the folder in which he begins, and the topmost one that he may see.
 function readUser(xml) {
   const home = fromText(readValue(xml, "home-directory") ?? ROOT);
   const top = readValue(xml, "root-directory") ? ROOT : home;
@@ -16,8 +16,8 @@ export async function findLogin() {
   return readValue(xml, "authenticated") === "1" ? readUser(xml) : null;
 }
 
-// The same once there is an answer. For want of one, nobody is to log in again, which would end the
-// log-in that he has. `tell` is called each time that the server can't be reached.
+// The same, but tries again while the server can't be reached, and calls `tell` each time: a log-in
+// form would have the user end the log-in that he has.
 export async function awaitLogin(tell = () => {}) {
   for (;;) {
     try {

@@ -23,7 +23,7 @@ function fill({
   byId("dialog-confirm").textContent = confirm;
   const button = byId("dialog-confirm");
   button.className = isDangerous ? "danger" : "primary";
-  // Nobody has read the question yet, and the second tap of a double one may meet the button.
+  // The second tap of a double tap may hit the button before the user has read the question.
   button.style.pointerEvents = isDangerous ? "none" : "";
   clearTimeout(release);
   release = setTimeout(() => { button.style.pointerEvents = ""; }, 500);

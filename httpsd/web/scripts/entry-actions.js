@@ -14,7 +14,7 @@ const askHere = (question) => ask({ ...question, signal: visitSignal() });
 function readName(text) {
   const name = text.trim();  // a phone's keyboard ends each word with a blank
   if (!name) throw new Error("A name can’t be blank.");
-  // The server would take these for a way to another folder.
+  // The server would read these as a path to another folder.
   if (name.includes("/")) throw new Error("A name can’t contain a slash.");
   if (name === "." || name === "..") throw new Error(`“${name}” can’t be a name.`);
   return name;
@@ -25,7 +25,7 @@ export function download(path) {
   announce(`Downloading “${nameOf(path)}”.`);
 }
 
-// Asks first: of a download that is refused, the browser wouldn't tell why.
+// Asks first, because the browser wouldn't tell why a download is refused.
 async function open({ path, name, kind }) {
   try {
     if (kind !== "folder" && await server.isFile(path)) download(path);
@@ -87,7 +87,7 @@ byId("entries").addEventListener("click", (event) => {
   const action = { open, rename, remove }[event.target.closest("[data-action]")?.dataset.action];
   if (!action || !isPlainClick(event)) return;
   event.preventDefault();
-  if (event.detail > 1) return;  // of a double click, on what is there by now
+  if (event.detail > 1) return;  // the second click would hit what the first one has shown
   clearProblem();
   action(entryAt(event.target));
 });

@@ -1,5 +1,6 @@
 // Reading a folder. An entry is {path, name, kind, size, modified, isRoot}; its kind is "folder",
-// "link" or "file", and a number that is unknown is NaN. Nobody can change the list of his roots.
+// "link" or "file", and a number that is unknown is NaN. Users can't change the list of their
+// roots.
 
 import { dataAddress, encodeName, fromAddress, join, nameOf } from "./paths.js";
 import { ServerError, Status, connectionLost, holdsFile, parseXml, readText, readValue, request }

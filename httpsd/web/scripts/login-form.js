@@ -11,7 +11,7 @@ export function closeLoginForm() {
   form.hidden = true;
 }
 
-// Answers the user once he is in. `note` says why he is asked.
+// Answers the user once he has logged in. `note` says why he is asked to.
 export function askForLogin(note = "") {
   document.title = "Log in – Tervox";
   form.hidden = false;

@@ -19,7 +19,7 @@ import "./upload-sources.js";
 const otherTabs = new BroadcastChannel("login");
 let user;
 
-// Nothing of one user's page is for the next one, above all no upload.
+// Nothing of one user's page is for the next user, above all no upload.
 function beginAnew() {
   uploads.forEach(dismiss);
   location.reload();

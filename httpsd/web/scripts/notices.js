@@ -12,7 +12,7 @@ export function announce(text) {
   timer = setTimeout(() => byId("announcement").replaceChildren(), ANNOUNCEMENT_MILLISECONDS);
 }
 
-// Of an ended log-in the form tells.
+// The log-in form tells of an ended log-in.
 export function showProblem(what, error) {
   if (error.endsLogin) return;
   byId("problem").hidden = false;

@@ -38,7 +38,8 @@ export const dataAddress = (path) => `${path}?data`;
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
 const decode = (encoded) => decoder.decode(toBytes(encoded));
 
-// Where somebody changes a part of a name, the rest of it stays. No field can hold line ends.
+// For a field in which the user edits the name: what he leaves alone stays as it is. No field can
+// hold line ends.
 export const toFieldText = (encoded) => decode(encoded).replace(/[\r\n]/g, "\uFFFD");
 
 // The same for all names that look alike because "ü" is one character in one of them, and in another
@@ -52,7 +53,7 @@ export const compose = (path) => split(path).map((name) => {
 export const toText = (encoded) =>
   decode(encoded).replace(/[\p{Cc}\p{Bidi_Control}\u200B\u2028\u2029\u2060\uFEFF]/gu, "\uFFFD");
 
-// So could blanks at the ends of a name.
+// So could blanks at the ends of a name, which are shown as "␣".
 export const toLabel = (encoded) => toText(encoded).split("/")
   .map((name) => name.replace(/^\s+|\s+$/g, (blanks) => "␣".repeat(blanks.length))).join("/");
 

@@ -14,7 +14,7 @@ const LOGIN_ENDINGS = {
   [Status.addressChanged]: "Your log-in has ended because your network address changed.",
 };
 
-// The system's words for these are not for everybody. A "device" would be the phone.
+// The system's words for these mislead people: "no space left on device" sounds like their phone.
 const PLAIN_WORDS = {
   [Status.notFound]: "The file or folder is no longer there.",
   [Status.full]: "The server has no space left for your files.",
@@ -34,7 +34,7 @@ export class ServerError extends Error {
     return this.status in LOGIN_ENDINGS;
   }
 
-  // Perhaps for a moment. A proxy before it tells so by these.
+  // Perhaps for a moment only. A proxy before the server answers with these numbers then.
   get isUnreachable() {
     return [Status.none, 502, 503, 504].includes(this.status);
   }
@@ -94,7 +94,7 @@ export async function post(action, fields = {}) {
 }
 
 export const createFolder = (path) => post("create_dir", { path }).catch((error) => {
-  // The server's words for these are WebDAV's, and about URLs.
+  // The server's words for these are made for WebDAV, and speak of URLs.
   if (error.status === Status.exists) error.message = "The name is taken.";
   if (error.status === Status.conflict) error.message = PLAIN_WORDS[Status.notFound];
   throw error;
@@ -116,7 +116,7 @@ export async function isFile(path) {
   try {
     const response = await request(dataAddress(path), { headers: { Range: "bytes=-0" } });
     await response.body?.cancel();
-    return holdsFile(response);  // an empty one comes as it is
+    return holdsFile(response);  // an empty file comes as it is
   } catch (error) {
     if (error.status === Status.emptyRange) return true;
     throw error;

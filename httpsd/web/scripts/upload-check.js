@@ -11,8 +11,8 @@ import { findEntry, forgetListings } from "./upload-targets.js";
 const MOST_NAMES = 100;
 const PATIENCE_MILLISECONDS = 500;
 
-// Files of one name that are chosen together shall all arrive, and so shall those whose names look
-// the same.
+// If several files that are chosen together have one name, or names that look the same, all of them
+// shall arrive.
 function numberRepeated(uploads) {
   const paths = new Map();
   for (const upload of uploads) {
@@ -23,8 +23,8 @@ function numberRepeated(uploads) {
   }
 }
 
-// The kind of what has its name, or one that looks the same, which it takes over. Beside that nobody
-// would find his file.
+// The kind of the entry that has the upload's name already, or one that looks the same. The upload
+// takes over that spelling, or people would find two files that seem to have one name.
 async function findRival(upload, promised) {
   if (promised.has(upload.path)) return "file";
   const { path, kind, size } = await findEntry(upload);
@@ -42,7 +42,7 @@ async function findReplacing(uploads, promised) {
     file && ifTaken === "fail" && kinds[index] && kinds[index] !== "folder");
 }
 
-// Of another size it may be a part, which "Skip" would leave as it is.
+// A file of another size may be a part from an upload that failed, and "Skip" would leave it so.
 function describe(upload) {
   const { file, sizeThere } = upload;
   if (Number.isNaN(sizeThere ?? NaN) || sizeThere === file.size) return labelOf(upload);
@@ -58,7 +58,8 @@ function decide(uploads, answer) {
   for (const upload of uploads) if (upload.ifTaken === "fail") upload.ifTaken = ifTaken;
 }
 
-// A folder may take files without showing them. Nobody knows then whose file he would replace.
+// Some folders accept files and can't be read. The user can't know then which files he would
+// replace.
 async function askBlindly(uploads, error, signal) {
   const answer = await ask({
     title: "Upload without checking?", confirm: "Upload", signal,
@@ -70,7 +71,7 @@ async function askBlindly(uploads, error, signal) {
   return answer ? uploads : [];
 }
 
-// Those of them that shall go up.
+// Answers the uploads that the user goes on with.
 async function choose(uploads, signal) {
   const promised = new Set(findUnfinished().map(({ path }) => path));
   let replacing;
@@ -103,8 +104,8 @@ async function choose(uploads, signal) {
 
 const starting = new Set();
 
-// New uploads, or those that are tried again. A retry asks again: what stands under that name may
-// be another's by now, or the user another.
+// Begins new uploads, or tries failed ones again. Both ask before they replace a file: since the
+// first try, somebody else may have put one there.
 export async function start(wanted) {
   const uploads = wanted.filter((upload) => !starting.has(upload));  // after a double click
   const signal = loginSignal();

@@ -1,4 +1,4 @@
-// The list of uploads. Nothing leaves it but by the user's hand.
+// The list of uploads, which stay in it until the user dismisses them.
 
 import { byId, copyTemplate } from "./elements.js";
 import { formatCount, formatNumber, formatProgress, formatSize } from "./format.js";

@@ -32,9 +32,9 @@ async function readEntries(folder, signal) {
   }
 }
 
-// What has that name, or one that looks the same; a `path` alone if nothing has. From `base`
-// downwards, because the server takes the listing of a file for a download, and that of a missing
-// folder for a failed one.
+// The entry that has that name, or one that looks the same; if there is none, only a `path`. It
+// looks from `base` downwards, because the server counts the listing of a file as a download, and
+// that of a missing folder as a failed one.
 export async function findEntry({ path, base }, signal) {
   const above = parentOf(path);
   const folder = above === base ? { path: base, kind: "folder" }
@@ -47,8 +47,8 @@ export async function findEntry({ path, base }, signal) {
 
 export const findKind = async (upload, signal) => (await findEntry(upload, signal)).kind;
 
-// Whether something has this name at the moment, also in a folder that takes files without showing
-// them.
+// Whether something has this name at the moment, also in a folder that accepts files and can't be
+// read.
 export async function exists(path, signal) {
   try {
     await request(path, { method: "PROPFIND", headers: { Depth: "0" }, signal });
