@@ -68,7 +68,7 @@ bool AuthorizationProcessor::IsRequestLoggedOn() const {
 
 void AuthorizationProcessor::AuthorizeBasic(Done done) {
   if (IsRequestLoggedOn()) return done(true);
-  LeaveLogin();
+  if (isLoggedOn_) LogOff(Leaving::ForAnotherLogin);
   const auto logIn = [this, done] {
     LogIn(request_.userName, request_.password, /*getsCookie=*/false, done);
   };
@@ -81,7 +81,7 @@ void AuthorizationProcessor::AuthorizeBasic(Done done) {
 
 void AuthorizationProcessor::ValidateMarvossToken(Refusal refusal, Done done) {
   if (IsRequestLoggedOn()) return done(true);
-  LeaveLogin();
+  if (isLoggedOn_) LogOff(Leaving::ForAnotherLogin);
   if (const std::optional<TokenEnd> reason = tokens_.ValidateToken(request_.token, session_)) {
     RefuseToken(refusal, GetTokenEndTexts(*reason).refusal, *reason);
     return done(false);
@@ -119,7 +119,7 @@ void AuthorizationProcessor::Login(const std::string& userName, const VString& p
 
 void AuthorizationProcessor::LogIn(const std::string& userName, const VString& password,
                                    bool getsCookie, Done done) {
-  LeaveLogin();
+  if (isLoggedOn_) LogOff(Leaving::ForAnotherLogin);
   const auto begin = [this, getsCookie, done = std::move(done)](bool isLoggedIn) {
     const bool outlivesConnections = getsCookie && sink_.IsBrowser();
     const std::string passwordToken = getsCookie ? "" : request_.token;
@@ -139,16 +139,10 @@ void AuthorizationProcessor::Logout() {
   if (isOwn) LogOff();
 }
 
-void AuthorizationProcessor::LogOff() {
-  tokens_.RemoveConnection();
+void AuthorizationProcessor::LogOff(Leaving why) {
+  tokens_.RemoveConnection(why);
   isLoggedOn_ = false;
   owner_.ClearLoggedOn();
-}
-
-void AuthorizationProcessor::LeaveLogin() {
-  if (!isLoggedOn_) return;
-  tokens_.RemoveConnection(TokenManager::Leave::ForAnotherLogin);
-  LogOff();
 }
 
 // ---- Refusals. ----

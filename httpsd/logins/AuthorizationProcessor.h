@@ -49,7 +49,8 @@ class AuthorizationProcessor {
   bool IsRequestLoggedOn() const;  // it presents what the connection is logged on with
   void Login(const std::string& userName, const VString& password, Done done);
   void Logout();  // ends the token that the request presents
-  void LogOff();  // of this connection alone
+  using Leaving = TokenManager::Leaving;
+  void LogOff(Leaving why = Leaving::LoggedOff);  // of this connection alone
   // With a challenge, and without the log-in page: a browser that sends a password shows it
   // already.
   void RefusePassword(AfterError after = AfterError::KeepOpen,
@@ -63,7 +64,6 @@ class AuthorizationProcessor {
   void LogIn(const std::string& userName, const VString& password, bool getsCookie, Done done);
   void ValidateMarvossToken(Refusal refusal, Done done);
   void Adopt(std::function<void(Adoption)> done);  // the log-in that `tokens_` has joined
-  void LeaveLogin();                               // for another
   void RefuseAnonymous(Refusal refusal);
   void RefuseToken(Refusal refusal, uint32_t cause, TokenEnd reason = TokenEnd::Unknown);
 

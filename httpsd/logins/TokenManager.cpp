@@ -148,9 +148,9 @@ void TokenManager::EndRequest() {
   if (hold_) cache_.EndRequest(*hold_, session_->GetUser()->GetUmask());
 }
 
-void TokenManager::RemoveConnection(Leave leave) {
+void TokenManager::RemoveConnection(Leaving why) {
   if (!hold_) return;
-  cache_.RemoveConnection(getpid(), ended_, leave);
+  cache_.RemoveConnection(getpid(), ended_, why);
   ReportEnded();
   hold_.reset();
   token_.clear();

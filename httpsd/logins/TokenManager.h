@@ -21,8 +21,7 @@ class TokenManager {
                       const std::string& passwordToken = {});
   // Returns why the token is refused, if it is.
   std::optional<TokenEnd> ValidateToken(const std::string& token, IClientSession& session);
-  // Takes over a log-in with the same password that another connection has left. False if there is
-  // none.
+  // Takes over a log-in with the same password that waits for a connection. False if there is none.
   bool TakeToken(const std::string& passwordToken, IClientSession& session);
 
   // ---- The token that it holds. ----
@@ -30,8 +29,8 @@ class TokenManager {
   const SuperSession* GetSuperSession() const { return hold_ ? &hold_->session : nullptr; }
   std::optional<TokenEnd> BeginRequest();  // why it has ended meanwhile, if it has
   void EndRequest();
-  using Leave = VGlobalTokenCache::Leave;
-  void RemoveConnection(Leave leave = Leave::ForGood);
+  using Leaving = VGlobalTokenCache::Leaving;
+  void RemoveConnection(Leaving why = Leaving::Closed);
 
   void EndToken(std::string_view token, TokenEnd reason, IClientSession& session);  // any token
 

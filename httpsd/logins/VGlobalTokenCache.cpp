@@ -79,13 +79,19 @@ class VGlobalTokenCache::Access {
   explicit operator bool() const { return data_ != nullptr; }
   Data* operator->() const { return data_; }
 
-  TokenRecord* FindToken(std::string_view token, bool isLeft = false) const {
+  TokenRecord* FindToken(std::string_view token) const {
     if (token.size() != kTokenLength) return nullptr;
-    return data_->records.Find([token, isLeft](const TokenRecord& record) {
-      const bool isWanted =
-          isLeft ? record.state == TokenRecord::State::Live && record.session.outlivesConnections
-                 : record.state != TokenRecord::State::Free;
-      return isWanted && strncasecmp(record.token, token.data(), kTokenLength) == 0;
+    return data_->records.Find([token](const TokenRecord& record) {
+      return record.state != TokenRecord::State::Free &&
+             strncasecmp(record.token, token.data(), kTokenLength) == 0;
+    });
+  }
+
+  TokenRecord* FindWaiting(std::string_view passwordToken) const {
+    return data_->records.Find([this, passwordToken](const TokenRecord& record) {
+      return record.state == TokenRecord::State::Live && record.session.outlivesConnections &&
+             passwordToken == std::string_view(record.token, kTokenLength) &&
+             !HasConnection(record, /*withRequest=*/false);
     });
   }
 
@@ -263,12 +269,11 @@ std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::TakeToken(std::string_
                                                                     pid_t process,
                                                                     EndedList& ended) {
   const Access tables(*this);
-  TokenRecord* const record = tables ? tables.FindToken(token, /*isLeft=*/true) : nullptr;
+  TokenRecord* const record = tables ? tables.FindWaiting(token) : nullptr;
   if (!record) return {};
   tables.EndIfExpired(*record, ended);
   TokenConnection* const connection = tables.FindFreeConnection();
   if (record->state != TokenRecord::State::Live || !connection) return {};
-  record->session.outlivesConnections = false;
   return tables.Join(*connection, *record, process);
 }
 
@@ -301,7 +306,7 @@ void VGlobalTokenCache::EndRequest(const Hold& hold, std::optional<mode_t> umask
   tables.EndRequest(connection);
 }
 
-void VGlobalTokenCache::RemoveConnection(pid_t process, EndedList& ended, Leave leave) {
+void VGlobalTokenCache::RemoveConnection(pid_t process, EndedList& ended, Leaving why) {
   const Access tables(*this);
   if (!tables) return;
   TokenConnection* const connection = tables->connections.Find(
@@ -311,14 +316,15 @@ void VGlobalTokenCache::RemoveConnection(pid_t process, EndedList& ended, Leave 
   connection->process = 0;
 
   TokenRecord* const record = tables.GetRecord(*connection);
-  if (!record || record->session.outlivesConnections) return;
+  if (!record) return;
   SuperSession& session = record->session;
-  if (leave == Leave::ForAnotherLogin && session.passwordExpiry != 0) {
-    session.outlivesConnections = true;
+  if (session.passwordExpiry != 0 && why != Leaving::Closed) {
+    session.outlivesConnections = why == Leaving::ForAnotherLogin;
     session.hardExpiry = std::min(session.hardExpiry, session.passwordExpiry);
   }
+  if (session.outlivesConnections) return;
   tables.EndIfExpired(*record, ended);
-  if (!session.outlivesConnections && !tables.HasConnection(*record, /*withRequest=*/false)) {
+  if (!tables.HasConnection(*record, /*withRequest=*/false)) {
     tables.End(*record, TokenEnd::Logout, ended);
   }
 }

@@ -44,7 +44,7 @@ class VGlobalTokenCache {
   std::optional<Hold> JoinToken(std::string_view token, std::string_view clientAddress,
                                 pid_t process, TokenEnd& reason, EndedList& ended);
   // Log-ins with the same password have the same token, and each serves one connection at a time.
-  // This takes over one that another connection has left, if there is any.
+  // This takes over one that waits for a connection, if there is any.
   std::optional<Hold> TakeToken(std::string_view token, pid_t process, EndedList& ended);
   void EndToken(std::string_view token, TokenEnd reason, EndedList& ended);
 
@@ -52,9 +52,11 @@ class VGlobalTokenCache {
   // EndRequest, the other connections get to know the user's umask.
   std::optional<TokenEnd> BeginRequest(const Hold& hold, EndedList& ended);
   void EndRequest(const Hold& hold, std::optional<mode_t> umask = {});
-  // For the process itself, and for the master when the process has ended.
-  enum class Leave { ForGood, ForAnotherLogin };
-  void RemoveConnection(pid_t process, EndedList& ended, Leave leave = Leave::ForGood);
+  // For the process itself, and for the master when the process has ended. A log-in by password
+  // whose connection goes over to another log-in is a proxy's. From then on it waits for the next
+  // connection that needs it, until one logs off.
+  enum class Leaving { Closed, LoggedOff, ForAnotherLogin };
+  void RemoveConnection(pid_t process, EndedList& ended, Leaving why = Leaving::Closed);
 
   // Ends what has expired, and forgets what ended long ago.
   void Sweep(EndedList& ended);

@@ -154,11 +154,14 @@ class HttpsLoginTest(https.HttpsTest):
         other = Account()
         run(f"echo {other.name} > {other.home}/name")
         self.start(f"LoginCommand {self.note} in\nLogoutCommand {self.note} out")
+        for _ in range(2):
+            with Client(self.daemon, tls=False) as client:
+                for user in (self.user, other) * 3:
+                    answer = client.request("GET", "/name", headers=basic(user))
+                    self.assertEqual(answer.body, f"{user.name}\n".encode())
+            wait_for(lambda: not self.daemon.sessions(), "the end of the connection")
+        self.assertEqual(self.daemon.log().count("password for user"), 2)
         with Client(self.daemon, tls=False) as client:
-            for user in (self.user, other) * 3:
-                answer = client.request("GET", "/name", headers=basic(user))
-                self.assertEqual(answer.body, f"{user.name}\n".encode())
-            self.assertEqual(self.daemon.log().count("password for user"), 2)
             run(f"echo {self.user.name}:new | chpasswd")
             for password, status in ("secret", 401), ("new", 200), ("secret", 401):
                 answer = client.request("GET", "/name", headers=basic(self.user, password))

@@ -109,14 +109,15 @@ TEST_F(TokenCacheTest, ALogInHasOneAddressOfEachFamily) {
 
 // That of a proxy, which brings somebody else's request next.
 TEST_F(TokenCacheTest, ALogInByPasswordWaitsForTheNextConnectionAnHourAtMost) {
-  using Leave = VGlobalTokenCache::Leave;
+  using Leaving = VGlobalTokenCache::Leaving;
   const SuperSession login = {.passwordExpiry = kStart + 3600, .hardExpiry = kStart + 100'000};
   ASSERT_TRUE(cache_.AddToken(Token(1), login, 1, ended_));
   EXPECT_FALSE(cache_.TakeToken(Token(1), 2, ended_));
-  cache_.RemoveConnection(1, ended_, Leave::ForAnotherLogin);
+  cache_.RemoveConnection(1, ended_, Leaving::ForAnotherLogin);
   SetTime(3599);
   EXPECT_TRUE(cache_.TakeToken(Token(1), 2, ended_));
-  cache_.RemoveConnection(2, ended_, Leave::ForAnotherLogin);
+  EXPECT_FALSE(cache_.TakeToken(Token(1), 3, ended_));
+  cache_.RemoveConnection(2, ended_);
   EXPECT_TRUE(ended_.empty());
   SetTime(3600);
   EXPECT_FALSE(cache_.TakeToken(Token(1), 3, ended_));
