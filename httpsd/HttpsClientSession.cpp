@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "httpsd/HttpsdMessages.h"
-#include "httpsd/engine/HttpProcessor_CalDav.h"
-#include "httpsd/engine/HttpProcessor_Redirect.h"
-#include "httpsd/engine/HttpProcessor_VFS.h"
+#include "httpsd/engine/HttpCalDavProcessor.h"
+#include "httpsd/engine/HttpFileProcessor.h"
+#include "httpsd/engine/HttpRedirectProcessor.h"
 #include "httpsd/logins/AccountMark.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/session/SessionMessages.h"
@@ -39,14 +39,14 @@ std::unique_ptr<HttpProcessor> HttpsClientSession::CreateProcessor(const HttpLis
   IHttpProcessorSink& sink = *this;
   switch (entry.kind) {
     case HttpListenerKind::CalDav:
-      return std::make_unique<HttpProcessor_CalDav>(sink, socket);
+      return std::make_unique<HttpCalDavProcessor>(sink, socket);
     case HttpListenerKind::Redirect:
-      return std::make_unique<HttpProcessor_Redirect>(sink, socket, entry.redirectHost,
-                                                      entry.httpsPort);
+      return std::make_unique<HttpRedirectProcessor>(sink, socket, entry.redirectHost,
+                                                     entry.httpsPort);
     case HttpListenerKind::Files:
       break;
   }
-  return std::make_unique<HttpProcessor_VFS>(sink, socket, tokens_);
+  return std::make_unique<HttpFileProcessor>(sink, socket, tokens_);
 }
 
 void HttpsClientSession::StartProtocol() {

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "Library/VUtils/loop/ProcessLoop.h"
-#include "httpsd/engine/HttpProcessor_CalDav.h"
+#include "httpsd/engine/HttpCalDavProcessor.h"
 #include "tests/support/FakeSession.h"
 #include "tests/support/ScriptedSocket.h"
 
@@ -22,7 +22,7 @@ class CalDavTest : public testing::Test, private IHttpProcessorSink {
   // What is written for the bytes.
   std::string Ask(const std::string& requests) {
     const auto socket = MakeObject<ScriptedSocket>();
-    HttpProcessor_CalDav processor(*this, socket.Get());
+    HttpCalDavProcessor processor(*this, socket.Get());
     processor.Start(HttpProcessor::Mode::Serve, std::nullopt);
     socket->Deliver(requests, /*piece=*/1);
     return socket->written;

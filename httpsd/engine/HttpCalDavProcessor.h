@@ -4,7 +4,7 @@
 
 // For an address of the CalDAV kind: one fixed discovery document and one fixed page. Other paths
 // get no answer.
-class HttpProcessor_CalDav final : public HttpProcessor {
+class HttpCalDavProcessor final : public HttpProcessor {
  public:
   using HttpProcessor::HttpProcessor;
 

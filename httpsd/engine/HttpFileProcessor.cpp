@@ -1,4 +1,4 @@
-#include "httpsd/engine/HttpProcessor_VFS.h"
+#include "httpsd/engine/HttpFileProcessor.h"
 
 #include "httpsd/forms/PostProcessor.h"
 #include "httpsd/message/ErrorResponse.h"
@@ -12,7 +12,7 @@
 
 using Verdict = IHttpProcessorSink::Verdict;
 
-HttpProcessor_VFS::HttpProcessor_VFS(IHttpProcessorSink& session, ISocket* socket,
+HttpFileProcessor::HttpFileProcessor(IHttpProcessorSink& session, ISocket* socket,
                                      TokenManager& tokens)
     : HttpProcessor(session, socket),
       tokens_(tokens),
@@ -28,14 +28,14 @@ HttpProcessor_VFS::HttpProcessor_VFS(IHttpProcessorSink& session, ISocket* socke
 
 // Nobody knows on which connections of a proxy a user is logged on, so each request looks whether
 // the account has changed.
-void HttpProcessor_VFS::OnRequestHead() {
+void HttpFileProcessor::OnRequestHead() {
   if (IsLoggedOn() && !session_.GetClientSession().GetUser()->IsStillAdmitted()) {
     authorization_.LogOff();
   }
   authorization_.ParseAuthorization(GetRequest().method, GetHeaders());
 }
 
-bool HttpProcessor_VFS::OnRequest(const RequestLine& request, HttpData& data) {
+bool HttpFileProcessor::OnRequest(const RequestLine& request, HttpData& data) {
   if (!processor_) {
     IRequestProcessorSink& sink = *this;
     processor_ = request.method == "POST" ? ProcessorPointer(new PostProcessor(sink, *this))
@@ -46,17 +46,17 @@ bool HttpProcessor_VFS::OnRequest(const RequestLine& request, HttpData& data) {
   return static_cast<bool>(processor);
 }
 
-void HttpProcessor_VFS::OnWriteCompleted() {
+void HttpFileProcessor::OnWriteCompleted() {
   if (const ProcessorPointer processor = processor_) processor->ContinueResponse();
 }
 
-void HttpProcessor_VFS::OnResponseComplete() {
+void HttpFileProcessor::OnResponseComplete() {
   if (const ProcessorPointer processor = std::move(processor_)) processor->End();
 }
 
 // Requests for the browser client's own files would drown the transfers in the log. For other
 // clients "/" is a folder, and only complete headers tell which client it is.
-void HttpProcessor_VFS::AdjustLogEvent(VLogEvent& event) const {
+void HttpFileProcessor::AdjustLogEvent(VLogEvent& event) const {
   if (GetHeaders().IsComplete() && !IsBrowser()) return;
   const auto& [method, target] = GetRequest();
   if (event.GetTopic() == topic::kHttps && method == "GET" && target.query != "data" &&
@@ -65,7 +65,7 @@ void HttpProcessor_VFS::AdjustLogEvent(VLogEvent& event) const {
   }
 }
 
-std::optional<uint32_t> HttpProcessor_VFS::GetIdleTimeout() {
+std::optional<uint32_t> HttpFileProcessor::GetIdleTimeout() {
   const SuperSession* const login = tokens_.GetSuperSession();
   if (!login) return HttpProcessor::GetIdleTimeout();
   return login->idleSeconds == 0 ? std::nullopt : std::optional(login->idleSeconds);
@@ -74,7 +74,7 @@ std::optional<uint32_t> HttpProcessor_VFS::GetIdleTimeout() {
 // ---- Who asks. ----
 
 // A log-in may wait for a name look-up, for the previous user's throttle, or for a remote root.
-HttpProcessor_VFS::Done HttpProcessor_VFS::HoldUntil(Done done) {
+HttpFileProcessor::Done HttpFileProcessor::HoldUntil(Done done) {
   BeginAsync();
   return [this, done = std::move(done)](bool result) {
     done(result);
@@ -82,21 +82,21 @@ HttpProcessor_VFS::Done HttpProcessor_VFS::HoldUntil(Done done) {
   };
 }
 
-void HttpProcessor_VFS::ValidateAuthorization(Done done) {
+void HttpFileProcessor::ValidateAuthorization(Done done) {
   authorization_.ValidateAuthorization(AuthorizationProcessor::Refusal::Answered,
                                        HoldUntil(std::move(done)));
 }
 
-void HttpProcessor_VFS::Authorize(Done done) {
+void HttpFileProcessor::Authorize(Done done) {
   authorization_.ValidateAuthorization(AuthorizationProcessor::Refusal::Quiet,
                                        HoldUntil(std::move(done)));
 }
 
-void HttpProcessor_VFS::Login(const std::string& userName, const VString& password, Done done) {
+void HttpFileProcessor::Login(const std::string& userName, const VString& password, Done done) {
   authorization_.Login(userName, password, HoldUntil(std::move(done)));
 }
 
-void HttpProcessor_VFS::LogInWithPassword(const std::string& userName, const VString& password,
+void HttpFileProcessor::LogInWithPassword(const std::string& userName, const VString& password,
                                           Done done) {
   const VUnicodeString name(Str::ToText(userName));
   session_.PasswordLogin(name, password, [this, name, done = std::move(done)](Verdict verdict) {
@@ -106,7 +106,7 @@ void HttpProcessor_VFS::LogInWithPassword(const std::string& userName, const VSt
   });
 }
 
-void HttpProcessor_VFS::RefuseLogin(Verdict verdict, const VUnicodeString& userName) {
+void HttpFileProcessor::RefuseLogin(Verdict verdict, const VUnicodeString& userName) {
   // After 401, clients would forget a password that is right.
   if (verdict == Verdict::LoginsDisabled) {
     return SendErrorResponse({MakeMessage(msg::LoginsDisabled), "Login Unavailable"});
@@ -121,7 +121,7 @@ void HttpProcessor_VFS::RefuseLogin(Verdict verdict, const VUnicodeString& userN
                                                             : AfterError::Close);
 }
 
-void HttpProcessor_VFS::SetLoggedOnUser(const SuperSession& login,
+void HttpFileProcessor::SetLoggedOnUser(const SuperSession& login,
                                         std::function<void(Adoption)> done) {
   session_.AttachLoggedOnUser(login, [this, done = std::move(done)](Verdict verdict) {
     if (verdict != Verdict::Accepted) return done(Adoption::Refused);
@@ -130,14 +130,14 @@ void HttpProcessor_VFS::SetLoggedOnUser(const SuperSession& login,
   });
 }
 
-void HttpProcessor_VFS::ClearLoggedOn() {
+void HttpFileProcessor::ClearLoggedOn() {
   files_.Release();
   session_.ClearLoggedOn();
 }
 
 // ---- The user's files. ----
 
-VirtualFileSystem& HttpProcessor_VFS::GetVirtualFileSystem() {
+VirtualFileSystem& HttpFileProcessor::GetVirtualFileSystem() {
   using Protocol = VirtualFileSystem::Protocol;
   if (!files_) {
     files_ = MakeObject<VirtualFileSystem>(session_.GetClientSession(),
@@ -146,20 +146,20 @@ VirtualFileSystem& HttpProcessor_VFS::GetVirtualFileSystem() {
   return *files_;
 }
 
-std::optional<std::string> HttpProcessor_VFS::ReadIndexPage() {
+std::optional<std::string> HttpFileProcessor::ReadIndexPage() {
   return anonymousFiles_.ReadIndexPage(GetVirtualFileSystem());
 }
 
-std::string HttpProcessor_VFS::GetHomeDirectory() const {
+std::string HttpFileProcessor::GetHomeDirectory() const {
   VString path;
   return files_->GetDefaultDirectory(path) ? PathToClient(path).c_str() : "/";
 }
 
-void HttpProcessor_VFS::InitializeFileSystem(Done done) {
+void HttpFileProcessor::InitializeFileSystem(Done done) {
   UpdateBandwidthLimit([this, done = std::move(done)] { SetUpRoots(done); });
 }
 
-void HttpProcessor_VFS::SetUpRoots(Done done) {
+void HttpFileProcessor::SetUpRoots(Done done) {
   SetEntityTagReader(*session_.GetClientSession().GetUser());
   const auto files = VUnknownPointer<VirtualFileSystem>::Retain(&GetVirtualFileSystem());
   files->SetupConfiguredRoots([this, done = std::move(done)](const Status&, const Status& status) {
@@ -170,7 +170,7 @@ void HttpProcessor_VFS::SetUpRoots(Done done) {
 
 // Where "/" lists the user's roots, ".config" stands for the browser client's files, which nobody
 // may read or change as his own. Where "/" is a folder of the user, so is ".config".
-void HttpProcessor_VFS::ReserveConfigRoot() {
+void HttpFileProcessor::ReserveConfigRoot() {
   if (!files_->IsTopDirectory("/")) return;
   VirtualRoot root;
   root.alias = AnonymousFileSystem::kConfigFolder;
@@ -181,7 +181,7 @@ void HttpProcessor_VFS::ReserveConfigRoot() {
   files_->AddVirtualDirectory(root);
 }
 
-void HttpProcessor_VFS::ReportRootFailure(const Status& status) {
+void HttpFileProcessor::ReportRootFailure(const Status& status) {
   const bool isNoneGranted = status.GetId() == msg::NoRootsGrantedForClient;
   if (!isNoneGranted && status.GetId() != msg::NoRootsAvailableForClient) {
     return SendError(status.GetReport(), "Error Configuring Virtual Roots");

@@ -1,4 +1,4 @@
-#include "httpsd/engine/HttpProcessor_CalDav.h"
+#include "httpsd/engine/HttpCalDavProcessor.h"
 
 #include <algorithm>
 
@@ -16,7 +16,7 @@ static constexpr char kDiscovery[] =
     "</ns0:prop><ns0:status>HTTP/1.1 200 OK</ns0:status></ns0:propstat></ns0:response>"
     "</ns0:multistatus>";
 
-bool HttpProcessor_CalDav::OnRequest(const RequestLine& request, HttpData& data) {
+bool HttpCalDavProcessor::OnRequest(const RequestLine& request, HttpData& data) {
   if (request.method == "GET") {
     if (request.target.path != "/index.html") return true;
     SendLastResponse(HttpPacket(http_status::kOk, IsSecure()), "text/html", kPage);
@@ -34,8 +34,8 @@ bool HttpProcessor_CalDav::OnRequest(const RequestLine& request, HttpData& data)
   return true;
 }
 
-void HttpProcessor_CalDav::SendLastResponse(HttpPacket packet, std::string_view type,
-                                            std::string body) {
+void HttpCalDavProcessor::SendLastResponse(HttpPacket packet, std::string_view type,
+                                           std::string body) {
   packet.SetConnectionClose();
   packet.SetContentType(type);
   packet.SetContent(std::move(body));

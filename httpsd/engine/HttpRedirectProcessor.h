@@ -3,10 +3,10 @@
 #include "httpsd/engine/HttpProcessor.h"
 
 // For a plain address: whatever is asked, the answer is the HTTPS address of the same path.
-class HttpProcessor_Redirect final : public HttpProcessor {
+class HttpRedirectProcessor final : public HttpProcessor {
  public:
-  HttpProcessor_Redirect(IHttpProcessorSink& session, ISocket* socket, const VUnicodeString& host,
-                         uint16_t port)
+  HttpRedirectProcessor(IHttpProcessorSink& session, ISocket* socket, const VUnicodeString& host,
+                        uint16_t port)
       : HttpProcessor(session, socket), host_(Str::ToUtf8(host)), port_(std::to_string(port)) {}
 
  private:

@@ -9,12 +9,12 @@
 
 // The file service: gives each request to the processor of its method, and keeps the log-in and the
 // files of the user who is logged on. Each log-in begins with a new file system.
-class HttpProcessor_VFS final : public HttpProcessor,
+class HttpFileProcessor final : public HttpProcessor,
                                 private IRequestProcessorSink,
                                 private IAuthorizationProcessorOwnerSink,
                                 private IWebLogin {
  public:
-  HttpProcessor_VFS(IHttpProcessorSink& session, ISocket* socket, TokenManager& tokens);
+  HttpFileProcessor(IHttpProcessorSink& session, ISocket* socket, TokenManager& tokens);
 
   std::optional<uint32_t> GetIdleTimeout() override;
   void AdjustLogEvent(VLogEvent& event) const override;

@@ -1,9 +1,9 @@
-#include "httpsd/engine/HttpProcessor_Redirect.h"
+#include "httpsd/engine/HttpRedirectProcessor.h"
 
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/text/XmlWriter.h"
 
-bool HttpProcessor_Redirect::OnRequest(const RequestLine& request, HttpData&) {
+bool HttpRedirectProcessor::OnRequest(const RequestLine& request, HttpData&) {
   const AddressPointer local = session_.GetClientSession().GetServerAddress();
   LogReport(MakeMessage(msg::HttpRedirected, std::to_string(local->GetPort()),
                         local->ToString(/*withPort=*/false), port_, host_),
