@@ -67,7 +67,8 @@ void HttpConnection::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   hasInputEnded_ = buffer->GetDataLength() == 0;
   if (state_ == State::Lingering) return Linger();
   if (!IsOpen()) return;
-  hasInputEnded_ ? CloseAfterWrites() : owner_->OnReceived(*buffer);
+  if (hasInputEnded_) return CloseAfterWrites();
+  owner_->OnReceived(*buffer);
 }
 
 // Whoever has sent a long body and ended his side gives no sign while it is still being read, which

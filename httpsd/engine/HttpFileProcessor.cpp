@@ -163,7 +163,11 @@ void HttpFileProcessor::SetUpRoots(Done done) {
   SetEntityTagReader(*session_.GetClientSession().GetUser());
   const auto files = VUnknownPointer<VirtualFileSystem>::Retain(&GetVirtualFileSystem());
   files->SetupConfiguredRoots([this, done = std::move(done)](const Status&, const Status& status) {
-    status ? ReserveConfigRoot() : ReportRootFailure(status);
+    if (status) {
+      ReserveConfigRoot();
+    } else {
+      ReportRootFailure(status);
+    }
     done(status.Succeeded());
   });
 }

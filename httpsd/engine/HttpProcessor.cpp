@@ -109,7 +109,7 @@ void HttpProcessor::ProcessLoop() {
   isProcessing_ = false;
   if (!mayGoOn()) return;
   if (isRetired_ && !isNew_ && !IsRequestUnderWay()) {
-    if (connection_->GetWritesInFlight() == 0) connection_->CloseAfterWrites();
+    connection_->CloseAfterWrites();
   } else if (!connection_->IsReading() && NeedsInput()) {
     connection_->Read(data_.GetReadBuffer().Get());
   }
