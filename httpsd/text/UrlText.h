@@ -14,7 +14,7 @@ std::string PercentEncode(std::string_view text, std::string_view kept = "!'()-.
 // begins with: behind a proxy the client knows another name, port and scheme than this server.
 struct RequestTarget {
   std::string path, query;
-  bool endsAtHash = false;  // the path, perhaps in the midst of a name that nobody has encoded
+  bool endsAtHash = false;  // the path, which may be a "#" within a name
 };
 // None where the path has a "%" without two hexadecimal digits: it would name another file.
 std::optional<RequestTarget> SplitRequestTarget(std::string_view target);

@@ -107,7 +107,7 @@ TEST_F(TokenCacheTest, ALogInHasOneAddressOfEachFamily) {
   }
 }
 
-// That of a proxy, which brings somebody else's request next.
+// It is that of a proxy, which sends another user's request next.
 TEST_F(TokenCacheTest, ALogInByPasswordWaitsForTheNextConnectionAnHourAtMost) {
   using Leaving = VGlobalTokenCache::Leaving;
   const SuperSession login = {.passwordExpiry = kStart + 3600, .hardExpiry = kStart + 100'000};
@@ -124,7 +124,7 @@ TEST_F(TokenCacheTest, ALogInByPasswordWaitsForTheNextConnectionAnHourAtMost) {
   EXPECT_EQ(ended_.size(), 1u);
 }
 
-// Each look for it runs his login scripts.
+// Each look for it runs the user's login scripts.
 TEST_F(TokenCacheTest, TheUmaskThatOneConnectionFindsServesTheNext) {
   cache_.EndRequest(*Add(1), 027);
   TokenEnd reason;
@@ -165,7 +165,7 @@ TEST_F(TokenCacheTest, WhoHasMostGivesWay) {
   EXPECT_TRUE(Add(5001, 'b'));
   EXPECT_TRUE(Add(5002, 'c'));
   EXPECT_EQ(TakeEnded(), (std::vector<uint32_t>{7, 8}));
-  // Nobody can keep his own busy to end those of others.
+  // A user can't end the log-ins of others by keeping his own busy.
   EXPECT_FALSE(Add(5003, 'b'));
   EXPECT_TRUE(Add(5003, 'c'));
   EXPECT_EQ(TakeEnded(), std::vector<uint32_t>{1});
