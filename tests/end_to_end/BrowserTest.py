@@ -340,7 +340,7 @@ class BrowserTest(PagesTest):
         run(f"mount -t tmpfs -o size=1m none {self.files.parent}/box")
         page.choose(*write(self.local, {"b": bytes(LARGE)}))
         page.click("Upload")
-        page.see("The server has no space left for your files. A part of the file", "#uploads")
+        page.see("The server has no space left for your files.", "#uploads")
 
     def test_reload_while_the_line_is_broken(self):
         self.provide({"plan": b""})
@@ -377,13 +377,12 @@ class BrowserTest(PagesTest):
         self.stall(line, lambda: page.click("Replace"))
         page.click("Cancel upload of first")
         line.allow()
-        page.see("Cancelled. A part")
+        page.see("Cancelled")
         self.stall(line, lambda: (page.click("Retry upload of first"), page.click("Replace")))
         (self.files / "first").unlink()
         page.click("Cancel upload of first")
         line.allow()
         self.expect_names(["second"])
-        self.assertNotIn("A part", page.find("#uploads").text)
         self.assertEqual(self.notes.read_text(), "up second\n")
 
         self.provide({"first": b"not its beginning"})

@@ -1,7 +1,7 @@
 // Asking before an upload replaces a file.
 
 import { ask } from "./dialog.js";
-import { formatCount, formatNumber, formatSize } from "./format.js";
+import { formatCount } from "./format.js";
 import { announce } from "./notices.js";
 import { compose } from "./paths.js";
 import { connectionLost, loginSignal } from "./server.js";
@@ -27,8 +27,8 @@ function numberRepeated(uploads) {
 // takes over that spelling, or people would find two files that seem to have one name.
 async function findRival(upload, promised) {
   if (promised.has(upload.path)) return "file";
-  const { path, kind, size } = await findEntry(upload);
-  Object.assign(upload, { path, sizeThere: size });
+  const { path, kind } = await findEntry(upload);
+  upload.path = path;
   return kind;
 }
 
@@ -40,15 +40,6 @@ async function findReplacing(uploads, promised) {
     .finally(() => clearTimeout(hint));
   return uploads.filter(({ file, ifTaken }, index) =>
     file && ifTaken === "fail" && kinds[index] && kinds[index] !== "folder");
-}
-
-// A file of another size may be a part from an upload that failed, and "Skip" would leave it so.
-function describe(upload) {
-  const { file, sizeThere } = upload;
-  if (Number.isNaN(sizeThere ?? NaN) || sizeThere === file.size) return labelOf(upload);
-  const sizes = [sizeThere, file.size], texts = sizes.map(formatSize);
-  const [there, here] = texts[0] === texts[1] ? sizes.map((n) => `${formatNumber(n)} B`) : texts;
-  return `${labelOf(upload)} (${there} there, ${here} here)`;
 }
 
 const OTHERS = { number: "Keep both" };
@@ -83,13 +74,12 @@ async function choose(uploads, signal) {
   }
   if (replacing.length === 0) return uploads;
 
-  const names = replacing.slice(0, MOST_NAMES).map(describe);
+  const names = replacing.slice(0, MOST_NAMES).map(labelOf);
   if (replacing.length > MOST_NAMES) names.push(`and ${replacing.length - MOST_NAMES} more`);
-  const hint = replacing.some(({ sent }) => sent) ? ", perhaps as a part from the last try" : "";
   const way = replacing.some(({ path }) => promised.has(path)) ? " or on the way there" : "";
   const answer = await ask({
     title: `Replace ${formatCount(replacing.length, "file")}?`,
-    text: `Already on the server${way}${hint}:`, names, signal, confirm: "Replace",
+    text: `Already on the server${way}:`, names, signal, confirm: "Replace",
     others: replacing.length < uploads.length ? { skip: "Skip", ...OTHERS } : OTHERS,
     isDangerous: true,
   });

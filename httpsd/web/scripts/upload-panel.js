@@ -26,7 +26,7 @@ let isDue = false;
 
 function describe({ state, file, sent, note }) {
   if (state === "failed") return `Not uploaded. ${note}`;
-  if (state === "cancelled") return `Cancelled. ${note}`;
+  if (state === "cancelled") return "Cancelled";
   if (state === "running" && file) return formatProgress(sent, file.size);
   return `${state === "done" ? "Uploaded" : "Waiting"} · ${file ? formatSize(file.size) : "folder"}`;
 }

@@ -1,12 +1,12 @@
 // Uploads, one after the other. An upload is
-// {base, path, file, ifTaken, sizeThere, state, sent, note}: `base` is the folder that it was dropped
-// on, and an empty folder has no `file`. If its name is taken, it shall "fail", "replace" that file,
-// or "number" itself. Its state is "waiting", "running", "done", "failed" or "cancelled".
+// {base, path, file, ifTaken, state, sent, note}: `base` is the folder that it was dropped on, and an
+// empty folder has no `file`. If its name is taken, it shall "fail", "replace" that file, or "number"
+// itself. Its state is "waiting", "running", "done", "failed" or "cancelled".
 
 import { awaitLogin } from "./account.js";
 import { join, toLabel } from "./paths.js";
 import { serverEvents } from "./server.js";
-import { mayHaveLeftPart, send } from "./upload-request.js";
+import { send } from "./upload-request.js";
 
 export const uploads = new Set();
 // "progress", with the upload as its detail, "change" and "idle".
@@ -24,15 +24,6 @@ function setState(upload, state, note = "") {
   tell("change");
 }
 
-// Meanwhile the next upload goes on.
-async function lookForPart(upload) {
-  const { state, note } = upload;
-  const mayRemain = await mayHaveLeftPart(upload);
-  if (upload.state !== state) return;
-  if (mayRemain) setState(upload, state, `${note} A part of the file may be on the server.`);
-  else upload.sent = 0;
-}
-
 async function run(upload, signal) {
   setState(upload, "running");
   try {
@@ -44,7 +35,6 @@ async function run(upload, signal) {
   } catch (error) {
     if (signal.aborted) setState(upload, "cancelled");
     else setState(upload, "failed", error.message);
-    if (upload.sent) lookForPart(upload);
     // The other uploads would fail as well, though the server may be back soon.
     if (error.isUnreachable && !signal.aborted) await awaitLogin();
   }

@@ -10,9 +10,6 @@ import { exists, findKind, forgetListings } from "./upload-targets.js";
 // A file up to this size is sent without a look whether its name is still free: a look costs as
 // much.
 const SMALL_SIZE = 1 << 20;
-// The server answers with these before it opens the file.
-const STATUSES_WITHOUT_PART =
-  [Status.forbidden, Status.notFound, Status.conflict, Status.conditionNotMet];
 
 // By hand, because FormData changes quotes and line ends in a name, and can't send a folder's bytes.
 function makeBody({ path, file }) {
@@ -124,14 +121,7 @@ export async function send(upload, signal, update) {
     if (!upload.file) await sendFolder(upload.path);
     else await (upload.ifTaken === "number" ? sendNumbered : sendChecked)(upload, signal, update);
   } catch (error) {
-    if (error.endsLogin || STATUSES_WITHOUT_PART.includes(error.status)) update({ sent: 0 });
     if (error.status === Status.conditionNotMet) error.message = await describeRival(upload);
     throw error;
   }
-}
-
-// What was sent may have got lost on the way.
-export function mayHaveLeftPart(upload) {
-  forgetListings();
-  return findKind(upload).catch(() => true);
 }
