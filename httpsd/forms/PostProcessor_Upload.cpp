@@ -32,7 +32,11 @@ void PostProcessor_Upload::ProcessData(HttpData& data) {
         BeginPart();
         break;
       case Kind::Content:
-        part_ == Part::Upload ? WriteToFile(data, length) : ReadText(data, length);
+        if (part_ == Part::Upload) {
+          WriteToFile(data, length);
+        } else {
+          ReadText(data, length);
+        }
         break;
       case Kind::PartEnds:
         EndPart();
@@ -52,8 +56,6 @@ void PostProcessor_Upload::BeginPart() {
     part_ = Part::Request;
   } else if (Str::EqualsNoCase(name, "targetdirectory")) {
     part_ = Part::TargetDirectory;
-  } else if (Str::EqualsNoCase(name, "basedirectory")) {
-    part_ = Part::BaseDirectory;
   } else if (Str::EqualsNoCase(name, "upload")) {
     part_ = Part::Upload;
     BeginFile();
@@ -75,12 +77,11 @@ void PostProcessor_Upload::EndPart() {
   if (part_ == Part::Request && !Str::EqualsNoCase(text_, "upload")) {
     sink_.LogSendErrorResponse(MakeMessage(msg::PostUnsupported, text_),
                                "Unsupported POST request");
-  } else if (part_ == Part::TargetDirectory || part_ == Part::BaseDirectory) {
+  } else if (part_ == Part::TargetDirectory) {
     if (HasNul(text_)) {
       return ReportMalformedRequest(MakeMessage(msg::PartMalformed, parser_.GetPartName()));
     }
-    std::string& directory = part_ == Part::TargetDirectory ? targetDirectory_ : baseDirectory_;
-    directory = file_calls::FromClient(text_);
+    targetDirectory_ = file_calls::FromClient(text_);
   }
 }
 
@@ -143,7 +144,7 @@ Status PostProcessor_Upload::MakeTargetDirectory() {
     SSH2::SftpAttrib attributes(6);
     const Status status = file_calls::Stat(GetFiles(), path, attributes);
     if (status) break;
-    if (status.GetId() != ENOENT || path == "/" || path == baseDirectory_.c_str()) return status;
+    if (status.GetId() != ENOENT || path == "/") return status;
     missing.push_back(path);
     // Each level takes longer to make than the one above it, and DELETE removes no deeper tree.
     if (missing.size() > kDeepestTree) return Status(ENAMETOOLONG);

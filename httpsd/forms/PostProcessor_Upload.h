@@ -5,15 +5,14 @@
 #include "httpsd/methods/ContentRange.h"
 
 // One file, from the part "upload" into the folder that a part "targetdirectory" before it names.
-// Missing folders are made, but not that of a part "basedirectory": it has another name by now.
-// With "Content-Range" the request carries one piece of the file.
+// Missing folders are made. With "Content-Range" the request carries one piece of the file.
 class PostProcessor_Upload final : public PostProcessor_Action {
  public:
   PostProcessor_Upload(IRequestProcessorSink& sink, std::string_view boundary)
       : PostProcessor_Action(sink, "upload"), parser_(sink, boundary) {}
 
  private:
-  enum class Part { Request, TargetDirectory, BaseDirectory, Upload };
+  enum class Part { Request, TargetDirectory, Upload };
 
   void ProcessData(HttpData& data) override;
   void BeginPart();
@@ -30,7 +29,7 @@ class PostProcessor_Upload final : public PostProcessor_Action {
 
   MultipartFormDataProcessor parser_;
   Part part_ = Part::Request;
-  std::string text_, targetDirectory_, baseDirectory_;
+  std::string text_, targetDirectory_;
   std::string fileName_, filePath_;
   ContentRange range_;
   uint64_t firstOffset_ = 0, offset_ = 0;
