@@ -6,40 +6,39 @@
 #include "httpsd/methods/MkcolProcessor.h"
 #include "httpsd/text/UrlText.h"
 
-PostProcessor_FileAction::PostProcessor_FileAction(const FormRequest& request, const char* name,
-                                                   uint32_t pathMissing, ProcessorPointer method)
-    : PostProcessor_Action(request.sink, name),
+FileAction::FileAction(const FormRequest& request, const char* name, uint32_t pathMissing,
+                       ProcessorPointer method)
+    : PostAction(request.sink, name),
       fields_(request.fields),
       method_(std::move(method)),
       pathMissing_(pathMissing) {}
 
-void PostProcessor_FileAction::End() {
+void FileAction::End() {
   method_->End();
-  PostProcessor_Action::End();
+  PostAction::End();
 }
 
-void PostProcessor_FileAction::ProcessData(HttpData& data) {
+void FileAction::ProcessData(HttpData& data) {
   if (const std::string* const path = RequireField(fields_, "path", pathMissing_)) Run(*path, data);
 }
 
-void PostProcessor_FileAction::Run(const std::string& path, HttpData& data) {
+void FileAction::Run(const std::string& path, HttpData& data) {
   method_->ProcessAuthorized(path, data);
 }
 
-PostProcessor_CreateDir::PostProcessor_CreateDir(const FormRequest& request)
-    : PostProcessor_FileAction(
-          request, "create directory", msg::FormDirectoryMissing,
-          MakeObject<MkcolProcessor>(request.sink, MkcolProcessor::Body::Ignored)) {}
+CreateDirAction::CreateDirAction(const FormRequest& request)
+    : FileAction(request, "create directory", msg::FormDirectoryMissing,
+                 MakeObject<MkcolProcessor>(request.sink, MkcolProcessor::Body::Ignored)) {}
 
-PostProcessor_Delete::PostProcessor_Delete(const FormRequest& request)
-    : PostProcessor_FileAction(request, "delete", msg::FormPathToDeleteMissing,
-                               MakeObject<DeleteProcessor>(request.sink)) {}
+DeleteAction::DeleteAction(const FormRequest& request)
+    : FileAction(request, "delete", msg::FormPathToDeleteMissing,
+                 MakeObject<DeleteProcessor>(request.sink)) {}
 
-PostProcessor_Rename::PostProcessor_Rename(const FormRequest& request)
-    : PostProcessor_FileAction(request, "rename", msg::FormOldPathMissing,
-                               MakeObject<MoveProcessor>(request.sink)) {}
+RenameAction::RenameAction(const FormRequest& request)
+    : FileAction(request, "rename", msg::FormOldPathMissing,
+                 MakeObject<MoveProcessor>(request.sink)) {}
 
-void PostProcessor_Rename::Run(const std::string& path, HttpData& data) {
+void RenameAction::Run(const std::string& path, HttpData& data) {
   const std::string* const name = RequireField(fields_, "new_name", msg::FormNewNameMissing);
   if (!name) return;
   const std::string destination = JoinPath(VGetDirectoryPart(path), *name);
@@ -48,5 +47,5 @@ void PostProcessor_Rename::Run(const std::string& path, HttpData& data) {
   }
   if (destination == path) return SendEmptyResponse(http_status::kOk);
   static_cast<MoveProcessor&>(*method_).SetRename(destination);
-  PostProcessor_FileAction::Run(path, data);
+  FileAction::Run(path, data);
 }

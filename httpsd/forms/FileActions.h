@@ -1,16 +1,16 @@
 #pragma once
 
-#include "httpsd/forms/PostProcessor_Action.h"
+#include "httpsd/forms/PostAction.h"
 #include "httpsd/methods/MoveProcessor.h"
 
 // An action that has a WebDAV method do its work, on the field "path", and give the answer.
-class PostProcessor_FileAction : public PostProcessor_Action {
+class FileAction : public PostAction {
  public:
   void End() override;
 
  protected:
-  PostProcessor_FileAction(const FormRequest& request, const char* name, uint32_t pathMissing,
-                           ProcessorPointer method);
+  FileAction(const FormRequest& request, const char* name, uint32_t pathMissing,
+             ProcessorPointer method);
 
   virtual void Run(const std::string& path, HttpData& data);
 
@@ -23,20 +23,20 @@ class PostProcessor_FileAction : public PostProcessor_Action {
   const uint32_t pathMissing_;
 };
 
-class PostProcessor_CreateDir final : public PostProcessor_FileAction {
+class CreateDirAction final : public FileAction {
  public:
-  explicit PostProcessor_CreateDir(const FormRequest& request);
+  explicit CreateDirAction(const FormRequest& request);
 };
 
-class PostProcessor_Delete final : public PostProcessor_FileAction {
+class DeleteAction final : public FileAction {
  public:
-  explicit PostProcessor_Delete(const FormRequest& request);
+  explicit DeleteAction(const FormRequest& request);
 };
 
 // To "new_name" in the same directory. It replaces nothing.
-class PostProcessor_Rename final : public PostProcessor_FileAction {
+class RenameAction final : public FileAction {
  public:
-  explicit PostProcessor_Rename(const FormRequest& request);
+  explicit RenameAction(const FormRequest& request);
 
  private:
   void Run(const std::string& path, HttpData& data) override;

@@ -2,26 +2,26 @@
 
 #include "httpsd/forms/FormMessages.h"
 
-void PostProcessor_LoginAction::AddUser(std::vector<XmlValue>& values) const {
+void WebLoginAction::AddUser(std::vector<XmlValue>& values) const {
   values.emplace_back("user-name", Str::ToUtf8(GetUserName()));
   values.emplace_back("home-directory", login_.GetHomeDirectory());
   values.emplace_back("root-directory", login_.GetRootDirectory());
 }
 
-void PostProcessor_LoginAction::AddIdleTimeout(std::vector<XmlValue>& values) const {
+void WebLoginAction::AddIdleTimeout(std::vector<XmlValue>& values) const {
   if (const auto seconds = sink_.GetIdleTimeout()) {
     values.emplace_back("idle-timeout", std::to_string(*seconds));
   }
 }
 
-void PostProcessor_LoginAction::SendValues(const std::vector<XmlValue>& values) {
+void WebLoginAction::SendValues(const std::vector<XmlValue>& values) {
   HttpPacket packet = CreateResponsePacket(http_status::kOk);
   packet.SetContentType(kXmlContentType);
   packet.SetContent(MakeXmlResponseBody(values));
   SendResponse(std::move(packet));
 }
 
-void PostProcessor_Login::ProcessData(HttpData&) {
+void LoginAction::ProcessData(HttpData&) {
   if (login_.CheckUser()) {
     return sink_.LogSendErrorResponse(MakeMessage(msg::AlreadyAuthenticated),
                                       "Unexpected Authentication");
@@ -36,12 +36,12 @@ void PostProcessor_Login::ProcessData(HttpData&) {
 
   // Both end at a NUL, as they do for PAM.
   login_.Login(name->c_str(), VString(password->c_str(), StringMode::Secure),
-               [self = VUnknownPointer<PostProcessor_Login>::Retain(this)](bool isLoggedIn) {
+               [self = VUnknownPointer<LoginAction>::Retain(this)](bool isLoggedIn) {
                  if (isLoggedIn) self->OnLoggedIn();
                });
 }
 
-void PostProcessor_Login::OnLoggedIn() {
+void LoginAction::OnLoggedIn() {
   AddCookies();
   std::vector<XmlValue> values;
   AddUser(values);
@@ -49,7 +49,7 @@ void PostProcessor_Login::OnLoggedIn() {
   SendValues(values);
 }
 
-void PostProcessor_Login::AddCookies() {
+void LoginAction::AddCookies() {
   AddTokenCookie(login_.GetToken());
   if (sink_.IsBrowser()) return;
   AddCookie("home-directory", login_.GetHomeDirectory());
@@ -58,7 +58,7 @@ void PostProcessor_Login::AddCookies() {
   }
 }
 
-void PostProcessor_Logout::ProcessData(HttpData&) {
+void LogoutAction::ProcessData(HttpData&) {
   login_.Logout();
   AddTokenCookie("");
   HttpPacket packet = CreateResponsePacket(http_status::kOk);
@@ -68,13 +68,13 @@ void PostProcessor_Logout::ProcessData(HttpData&) {
   sink_.AbortResponse();
 }
 
-void PostProcessor_AuthInfo::ProcessData(HttpData&) {
-  login_.Authorize([self = VUnknownPointer<PostProcessor_AuthInfo>::Retain(this)](bool isKnown) {
+void AuthInfoAction::ProcessData(HttpData&) {
+  login_.Authorize([self = VUnknownPointer<AuthInfoAction>::Retain(this)](bool isKnown) {
     if (!self->HasEnded()) self->Answer(isKnown);
   });
 }
 
-void PostProcessor_AuthInfo::Answer(bool isAuthenticated) {
+void AuthInfoAction::Answer(bool isAuthenticated) {
   std::vector<XmlValue> values = {{"authenticated", isAuthenticated ? "1" : "0"},
                                   {"Authentication", "Marvoss"}};
   if (isAuthenticated) {

@@ -1,13 +1,13 @@
 #pragma once
 
-#include "httpsd/forms/PostProcessor_Action.h"
+#include "httpsd/forms/PostAction.h"
 #include "httpsd/text/XmlWriter.h"
 
 // The actions with which the browser client manages its log-in. Anybody may ask for them.
-class PostProcessor_LoginAction : public PostProcessor_Action {
+class WebLoginAction : public PostAction {
  protected:
-  PostProcessor_LoginAction(const FormRequest& request, const char* name)
-      : PostProcessor_Action(request.sink, name), login_(request.login) {}
+  WebLoginAction(const FormRequest& request, const char* name)
+      : PostAction(request.sink, name), login_(request.login) {}
 
   bool NeedsAuthorization(const std::string&) final { return false; }
   void AddUser(std::vector<XmlValue>& values) const;
@@ -20,10 +20,10 @@ class PostProcessor_LoginAction : public PostProcessor_Action {
 // With the fields "username" and "password". Only the cookie has the token. A client that sends the
 // password with each request gets no cookie: some would send only that on their next connection,
 // and warn of a server that doesn't ask for the password.
-class PostProcessor_Login final : public PostProcessor_LoginAction {
+class LoginAction final : public WebLoginAction {
  public:
-  explicit PostProcessor_Login(const FormRequest& request)
-      : PostProcessor_LoginAction(request, "login"), fields_(request.fields) {}
+  explicit LoginAction(const FormRequest& request)
+      : WebLoginAction(request, "login"), fields_(request.fields) {}
 
  private:
   void ProcessData(HttpData& data) override;
@@ -34,20 +34,18 @@ class PostProcessor_Login final : public PostProcessor_LoginAction {
 };
 
 // Takes the cookie away and closes the connection, also if nobody was logged in.
-class PostProcessor_Logout final : public PostProcessor_LoginAction {
+class LogoutAction final : public WebLoginAction {
  public:
-  explicit PostProcessor_Logout(const FormRequest& request)
-      : PostProcessor_LoginAction(request, "logout") {}
+  explicit LogoutAction(const FormRequest& request) : WebLoginAction(request, "logout") {}
 
  private:
   void ProcessData(HttpData& data) override;
 };
 
 // Tells the page whether it is logged in.
-class PostProcessor_AuthInfo final : public PostProcessor_LoginAction {
+class AuthInfoAction final : public WebLoginAction {
  public:
-  explicit PostProcessor_AuthInfo(const FormRequest& request)
-      : PostProcessor_LoginAction(request, "auth-info") {}
+  explicit AuthInfoAction(const FormRequest& request) : WebLoginAction(request, "auth-info") {}
 
  private:
   void ProcessData(HttpData& data) override;

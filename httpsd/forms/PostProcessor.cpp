@@ -3,7 +3,7 @@
 #include "httpsd/forms/FileActions.h"
 #include "httpsd/forms/FormMessages.h"
 #include "httpsd/forms/LoginActions.h"
-#include "httpsd/forms/PostProcessor_Upload.h"
+#include "httpsd/forms/UploadAction.h"
 
 static constexpr char kMalformedFormTitle[] = "The request was malformed.";
 
@@ -16,9 +16,9 @@ static constexpr struct {
   const char* name;
   ProcessorPointer (*create)(const FormRequest&);
 } kActions[] = {
-    {"login", Create<PostProcessor_Login>},        {"logout", Create<PostProcessor_Logout>},
-    {"auth-info", Create<PostProcessor_AuthInfo>}, {"create_dir", Create<PostProcessor_CreateDir>},
-    {"delete", Create<PostProcessor_Delete>},      {"rename", Create<PostProcessor_Rename>},
+    {"login", Create<LoginAction>},        {"logout", Create<LogoutAction>},
+    {"auth-info", Create<AuthInfoAction>}, {"create_dir", Create<CreateDirAction>},
+    {"delete", Create<DeleteAction>},      {"rename", Create<RenameAction>},
 };
 
 void PostProcessor::End() {
@@ -52,7 +52,7 @@ void PostProcessor::StartUpload(HttpData& data) {
   if (boundary.empty()) return RefuseAsMalformed(MakeMessage(msg::PostHasNoBoundary));
   if (!data.HasBody()) return RefuseAsMalformed(MakeMessage(msg::PostHasNoBody));
   sink_.Log(topic::kDebug, msg::PostRequestType, "upload");
-  action_ = MakeObject<PostProcessor_Upload>(sink_, boundary);
+  action_ = MakeObject<UploadAction>(sink_, boundary);
 }
 
 void PostProcessor::DispatchFormRequest(HttpData& data) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "httpsd/forms/PostProcessor_Action.h"
+#include "httpsd/forms/PostAction.h"
 
 // POST: the actions of the browser client. A multipart body is an upload; a url-encoded one names
 // its action in the field "request". The action decides whether the request must be authorized.

@@ -13,10 +13,9 @@ struct FormRequest {
 };
 
 // What the browser client asks for with a POST. It answers the request by itself.
-class PostProcessor_Action : public RequestProcessor {
+class PostAction : public RequestProcessor {
  protected:
-  PostProcessor_Action(IRequestProcessorSink& sink, const char* name)
-      : RequestProcessor(sink), name_(name) {}
+  PostAction(IRequestProcessorSink& sink, const char* name) : RequestProcessor(sink), name_(name) {}
 
   void ReportMalformedRequest(const IReportMessageParams& cause) {
     sink_.LogSendErrorResponse(MakeMessage(msg::PostActionMalformed, name_, cause),

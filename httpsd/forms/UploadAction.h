@@ -1,15 +1,15 @@
 #pragma once
 
 #include "httpsd/forms/MultipartFormDataProcessor.h"
-#include "httpsd/forms/PostProcessor_Action.h"
+#include "httpsd/forms/PostAction.h"
 #include "httpsd/methods/ContentRange.h"
 
 // One file, from the part "upload" into the folder that a part "targetdirectory" before it names.
 // Missing folders are made. With "Content-Range" the request carries one piece of the file.
-class PostProcessor_Upload final : public PostProcessor_Action {
+class UploadAction final : public PostAction {
  public:
-  PostProcessor_Upload(IRequestProcessorSink& sink, std::string_view boundary)
-      : PostProcessor_Action(sink, "upload"), parser_(sink, boundary) {}
+  UploadAction(IRequestProcessorSink& sink, std::string_view boundary)
+      : PostAction(sink, "upload"), parser_(sink, boundary) {}
 
  private:
   enum class Part { Request, TargetDirectory, Upload };

@@ -1,4 +1,4 @@
-#include "httpsd/forms/PostProcessor_Upload.h"
+#include "httpsd/forms/UploadAction.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -20,7 +20,7 @@ static bool HasNul(std::string_view name) {
   return name.find('\0') != name.npos;
 }
 
-void PostProcessor_Upload::ProcessData(HttpData& data) {
+void UploadAction::ProcessData(HttpData& data) {
   using Kind = MultipartFormDataProcessor::Step::Kind;
   SendContinue(data);
   while (!HasEnded()) {
@@ -49,7 +49,7 @@ void PostProcessor_Upload::ProcessData(HttpData& data) {
 
 // ---- Parts. ----
 
-void PostProcessor_Upload::BeginPart() {
+void UploadAction::BeginPart() {
   const std::string& name = parser_.GetPartName();
   text_.clear();
   if (Str::EqualsNoCase(name, "request")) {
@@ -64,7 +64,7 @@ void PostProcessor_Upload::BeginPart() {
   }
 }
 
-void PostProcessor_Upload::ReadText(HttpData& data, size_t length) {
+void UploadAction::ReadText(HttpData& data, size_t length) {
   if (text_.size() + length > kLargestText) {
     return sink_.LogSendErrorResponse(MakeMessage(msg::RequestBodyTooLarge),
                                       "Malformed Protocol Request", AfterError::Close);
@@ -73,7 +73,7 @@ void PostProcessor_Upload::ReadText(HttpData& data, size_t length) {
   data.Skip(length);
 }
 
-void PostProcessor_Upload::EndPart() {
+void UploadAction::EndPart() {
   if (part_ == Part::Request && !Str::EqualsNoCase(text_, "upload")) {
     sink_.LogSendErrorResponse(MakeMessage(msg::PostUnsupported, text_),
                                "Unsupported POST request");
@@ -88,7 +88,7 @@ void PostProcessor_Upload::EndPart() {
 // ---- The file. ----
 
 // A further part with the same name continues it.
-void PostProcessor_Upload::BeginFile() {
+void UploadAction::BeginFile() {
   const std::optional<std::string> name = GetFileName();
   if (!name) return;
   if (handle_) {
@@ -104,7 +104,7 @@ void PostProcessor_Upload::BeginFile() {
 }
 
 // Without a name the request has been answered.
-std::optional<std::string> PostProcessor_Upload::GetFileName() {
+std::optional<std::string> UploadAction::GetFileName() {
   auto name = parser_.GetPartHeaders().GetContentDispositionParameter("filename");
   // Some clients send the whole path that the file has on their side.
   if (name && name->size() > 1 && name->front() == '/') {
@@ -124,7 +124,7 @@ std::optional<std::string> PostProcessor_Upload::GetFileName() {
   return {};
 }
 
-Status PostProcessor_Upload::OpenFile() {
+Status UploadAction::OpenFile() {
   if (const std::string* const field = sink_.GetRequestHeaders().Find("Content-Range")) {
     const std::optional<ContentRange> range = ContentRange::Parse(*field);
     if (!range) return Status(MakeMessage(msg::ContentRangeInvalid, *field));
@@ -137,7 +137,7 @@ Status PostProcessor_Upload::OpenFile() {
                         /*isAllOrNothing=*/!range_.range);
 }
 
-Status PostProcessor_Upload::MakeTargetDirectory() {
+Status UploadAction::MakeTargetDirectory() {
   if (targetDirectory_.size() >= PATH_MAX) return Status(ENAMETOOLONG);
   std::vector<VString> missing;
   for (VString path(targetDirectory_); !path.IsEmpty(); path = VGetDirectoryPart(path)) {
@@ -161,12 +161,12 @@ Status PostProcessor_Upload::MakeTargetDirectory() {
   return {};
 }
 
-void PostProcessor_Upload::WriteToFile(HttpData& data, size_t length) {
+void UploadAction::WriteToFile(HttpData& data, size_t length) {
   const Status status = WriteDataToFile(data, length, offset_);
   if (!status) Fail(msg::UploadWriteFailed, status.GetReport(), kNotCreatedTitle);
 }
 
-void PostProcessor_Upload::Complete() {
+void UploadAction::Complete() {
   if (!range_.Accepts(offset_ - firstOffset_)) {
     return Fail(msg::UploadRangeFailed, MakeMessage(msg::RangeConflictsWithData),
                 "Failure during Upload");
@@ -176,8 +176,8 @@ void PostProcessor_Upload::Complete() {
   SendEmptyResponse(http_status::kOk);
 }
 
-void PostProcessor_Upload::Fail(uint32_t logMessage, const IReportMessageParams& cause,
-                                std::string_view title) {
+void UploadAction::Fail(uint32_t logMessage, const IReportMessageParams& cause,
+                        std::string_view title) {
   sink_.Log(topic::kHttps, logMessage, filePath_, cause);
   sink_.SendError(cause, title);
 }
