@@ -14,7 +14,7 @@
 // process for ever.
 static constexpr size_t kBytesOfProgress = 4096;
 // How much of a body is buffered while the request's handler takes none of it.
-static constexpr size_t kMostBufferedBytes = 2 * kMostAwaited;
+static constexpr size_t kMostBufferedBytes = 2 * kLargestText;
 static constexpr int kLevelOfDataTrace = 9;
 
 HttpProcessor::HttpProcessor(IHttpProcessorSink& session, ISocket* socket)

@@ -3,9 +3,6 @@
 #include "Library/VUtils/objects/IBuffer.h"
 #include "httpsd/message/HttpHeaders.h"
 
-// The most of a body that its reader may leave where it is, as he waits for more.
-inline constexpr size_t kMostAwaited = 4 << 20;
-
 // What a connection has received and no reader has taken yet, and the framing of the present
 // request's body. The socket reads right into it, and readers see the bytes where they lie, in one
 // piece.
