@@ -15,7 +15,7 @@ class AnonymousFileSystem {
 
   AnonymousFileSystem();
 
-  // For every client. False when the name is in use.
+  // For all clients. False if the name is in use.
   bool AddFolder(const std::string& name, const std::string& directory);
 
   bool IsAnonymousPath(std::string_view path, bool isBrowser) const;

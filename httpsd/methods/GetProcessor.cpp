@@ -18,7 +18,7 @@ bool GetProcessor::WantsPage() const {
   return sink_.IsBrowser() && sink_.GetRequestQuery() != "data";
 }
 
-// The client's links to files have that query, too. People copy them, and open them in new tabs.
+// The page's links to files have that query, too, and people copy them or open them in new tabs.
 bool GetProcessor::WantsPageOrFile() const {
   return WantsPage() || sink_.GetAsker() == Asker::AddressBar;
 }
@@ -31,10 +31,11 @@ bool GetProcessor::HasCredentials() const {
 
 bool GetProcessor::NeedsAuthorization(const std::string& path) {
   const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
-  // A file manager that only calls itself one may copy files of these names.
+  // A file manager that only calls itself a browser may copy files of these names.
   const bool isBrowser = WantsPage() && sink_.GetAsker() != Asker::Program;
   if (Str::EqualsNoCase(path, "/robots.txt")) {
-    // Search engines have no log-in. A user's client would obey it too, and copy nothing.
+    // This is for search engines, which have no log-in. A user's client would obey it, and copy
+    // nothing.
     if (!HasCredentials()) page_ = "/.config/robots.txt";
   } else if (WantsPage() && path == "/") {
     page_ = AnonymousFileSystem::kIndexPage;
@@ -62,7 +63,8 @@ void GetProcessor::ProcessData(HttpData& data) {
 
 void GetProcessor::BeginAnswer() {
   if (IsHead()) handle_->SuppressAccessLog();
-  IsDirectory(attributes_) ? BeginListing() : BeginFile();
+  if (IsDirectory(attributes_)) return BeginListing();
+  BeginFile();
 }
 
 bool GetProcessor::OpenPage() {
@@ -84,7 +86,11 @@ bool GetProcessor::OpenPage() {
   } else {
     sink_.Log(topic::kHttps, msg::AnonymousOpenFailed, path_, pages.GetLocalPath(path_),
               status.GetReport());
-    AnonymousFileSystem::IsConfigPath(path_) ? SendOpenFailure(status) : SendUnauthorizedPage();
+    if (AnonymousFileSystem::IsConfigPath(path_)) {
+      SendOpenFailure(status);
+    } else {
+      SendUnauthorizedPage();
+    }
   }
   return status.Succeeded();
 }

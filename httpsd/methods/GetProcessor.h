@@ -23,7 +23,7 @@ class GetProcessor final : public RequestProcessor {
   bool WantsPage() const;
   bool WantsPageOrFile() const;  // but no listing, nor an error in XML
   bool HasCredentials() const;   // whatever they are worth
-  bool OpenPage();               // false was answered, as by ChooseRange
+  bool OpenPage();               // false: the client has the refusal; so for ChooseRange
   void OpenFile();
   Status OpenSpeedTest();
   void SendOpenFailure(const Status& failure);
@@ -34,7 +34,7 @@ class GetProcessor final : public RequestProcessor {
   // ---- Files. ----
   void BeginFile();
   std::string GetEntityTag() const;
-  bool IsCopyCurrent() const;  // the client's
+  bool IsCopyCurrent() const;  // the one that the client has
   bool ChooseRange();
   void SendRangeNotSatisfiable();
   HttpPacket CreateFilePacket();

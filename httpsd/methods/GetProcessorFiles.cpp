@@ -19,7 +19,7 @@ namespace {
 using Group = HttpPacket::Group;
 
 constexpr uint64_t kBlockSize = 128 * 1024;
-// Only a write that ends counts as activity, and under a bandwidth limit that takes its time.
+// A write counts as activity when it ends, which takes long under a bandwidth limit.
 constexpr uint64_t kLimitedBlockSize = 32 * 1024;
 constexpr uint64_t kSmallFile = 15 * 1024;  // with its head one TLS record
 
@@ -66,7 +66,7 @@ void GetProcessor::BeginFile() {
   if (whole_) body = {static_cast<const char*>(whole_->GetData()), whole_->GetDataLength()};
   next_ += body.size();
   sink_.SendResponseHeader(std::move(packet), body);
-  // The client of a small file needn't wait for its record: that is made once the write has ended.
+  // A small file is logged once the write has ended, so that its client needn't wait for that.
   if (!whole_) SendBlocks();
 }
 
@@ -96,7 +96,7 @@ bool GetProcessor::ChooseRange() {
     SendRangeNotSatisfiable();
     return false;
   }
-  // Whoever asks for several can do with the whole.
+  // A client that asks for several ranges accepts the whole file.
   if (stretches.size() > 1) return true;
   std::tie(next_, end_) = stretches.front();
   return isPartial_ = true;
@@ -123,7 +123,8 @@ HttpPacket GetProcessor::CreateFilePacket() {
   packet.SetContentType(GetMimeTypeForPath(path_));
   packet.SetHeader(Group::Response, "Accept-Ranges", "bytes");
   packet.SetEntityTag(GetEntityTag());
-  // A user's file is never shown: its scripts would run with the rights of the client's page.
+  // A browser never shows a user's file: scripts in it would run with the rights of the browser
+  // client.
   if (!page_ || sink_.GetRequestQuery() == "download") {
     const std::string shown = page_ ? *page_ : file_calls::ToClient(path_);
     // wget takes what stands behind an apostrophe for the name.
@@ -153,7 +154,7 @@ void GetProcessor::SendBlocks() {
     if (!sink_.CanSend()) return;
     IBuffer* const block = ReadBlock(static_cast<IFileHandle&>(*handle_));
     if (hasShrunk_) {
-      // The handle counts a file that was read to its end as downloaded; the client doesn't.
+      // The file has shrunk. The handle would count it as downloaded, as it was read to its end.
       handle_->SuppressTriggers();
       if (!page_) GetFiles().FireFileTrigger(false, VString(path_), msg::HandleClosedAbnormally);
     }

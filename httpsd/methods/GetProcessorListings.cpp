@@ -12,8 +12,9 @@
 // Sending the listing of a directory, in chunks.
 
 void GetProcessor::BeginListing() {
-  // As other web servers do. lftp takes the folder for a file else, and writes into the one above.
-  // What begins with "/" it would complete with the user's password, and print.
+  // Other web servers redirect, too. Otherwise lftp takes the folder for a file, and writes into
+  // the one above. It would complete an address that begins with "/" with the user's password, and
+  // print it.
   if (IsHead() && !sink_.IsBrowser() && !path_.ends_with('/')) {
     HttpPacket packet = CreateResponsePacket(http_status::kMovedPermanently);
     packet.SetHeader(HttpPacket::Group::General, "Location",
@@ -22,7 +23,7 @@ void GetProcessor::BeginListing() {
   }
   path_ = std::string(StripTrailingSlashes(path_));
   listing_ = sink_.IsBrowser() ? &kXmlListing : &kHtmlListing;
-  // Without a time: mirrors would take a list for the same though files in it have changed.
+  // Without a time: mirrors would take the list for unchanged although files in it have changed.
   HttpPacket packet = CreateResponsePacket(http_status::kOk);
   packet.SetContentType(listing_->contentType);
   packet.SetHeader(HttpPacket::Group::General, "Transfer-Encoding", "chunked");
@@ -45,7 +46,7 @@ void GetProcessor::SendEntries() {
       if (chunk_.size() >= threshold) SendChunk(std::exchange(chunk_, {}));
       continue;
     }
-    // A client that took a part for the whole would delete what it doesn't find there.
+    // A client that takes a part of the list for all of it deletes what it doesn't find there.
     if (const Status status = directory_->GetEndStatus(); !status) {
       sink_.Log(topic::kHttps, msg::GetOpenFailed, path_, status.GetReport());
       return BreakOff();

@@ -17,7 +17,7 @@ class IRequestProcessorSink : public virtual IReportingSink {
   virtual const std::string& GetRequestQuery() const = 0;  // decoded, without the "?"
 
   // ---- Who asks. ----
-  // False: the request was refused, and has its answer. May answer at once or later.
+  // False: the client has the refusal. `done` may be called at once or later.
   virtual void ValidateAuthorization(std::function<void(bool)> done) = 0;
   virtual bool IsTokenInvalid() = 0;                      // it brought a token that no log-in has
   virtual std::optional<uint32_t> GetIdleTimeout() = 0;   // in seconds, if one applies

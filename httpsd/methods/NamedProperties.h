@@ -6,9 +6,9 @@
 
 #include "httpsd/text/XmlDocument.h"
 
-// Properties that the client named, as an answer names them: by his own prefixes and without
-// values. They are written once, for a listing repeats them with each file, and a request may name
-// a quarter of a million. The request itself may be gone by then.
+// Properties that the client has named, as an answer names them: with the client's prefixes and
+// without values. They are written once, because a listing repeats them with each file, and a
+// request may name a quarter of a million. The request itself may be gone by then.
 class NamedProperties {
  public:
   explicit NamedProperties(std::span<const XmlNode* const> properties = {});

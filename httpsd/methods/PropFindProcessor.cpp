@@ -21,7 +21,7 @@ void PropFindProcessor::ProcessRequest(const XmlNode* root) {
   if (request_->NamesTooMany()) return RefuseTooMany();
 
   SSH2::SftpAttrib attributes(6);
-  // Who may only upload looks at what he has sent all the same.
+  // A client whose user may only upload still looks at what it has sent.
   Status status = file_calls::Stat(GetFiles(), path_, attributes);
   if (status) {
     request_->AddResponse(answer_, file_calls::ToClient(path_), attributes);
@@ -43,7 +43,8 @@ Status PropFindProcessor::Enter(const std::string& path) {
   return opened;
 }
 
-// A listing that breaks off is a failure: clients would delete what they don't find in it.
+// A listing that can't be read to its end is a failure: clients would delete what they don't find
+// in it.
 Status PropFindProcessor::AddMore() {
   const Status status = AddNextMember();
   if (!status) LogFailure(path_, status);

@@ -16,7 +16,8 @@ void PropertyProcessor::ProcessData(HttpData& data) {
   if (!body) return SendContinue(data);
   const bool isLong = body->size() > kPieceSize;
   ProcessDocument(std::move(*body));
-  // The tree took many times its length, and the heap would keep that as long as the client stays.
+  // The tree took many times the length of the body, and the heap would keep that for as long as
+  // the connection lasts.
   if (isLong) malloc_trim(0);
 }
 
@@ -62,7 +63,7 @@ Status PropertyProcessor::Fill(size_t length) {
   return {};
 }
 
-// In pieces, so that a client who reads slowly doesn't seem idle.
+// In pieces, so that a client that reads slowly doesn't seem idle.
 void PropertyProcessor::ContinueResponse() {
   while (isAnswering_ && !HasEnded() && sink_.CanSend()) {
     if (!Fill(kPieceSize)) return BreakOff();

@@ -4,7 +4,7 @@
 #include "httpsd/methods/RequestProcessor.h"
 
 // What PROPFIND and PROPPATCH share: a request in XML, and an answer in XML. A long answer is made
-// as the client reads it: whatever he asks for, little of it is held.
+// as the client reads it, so that little of it is in memory at a time.
 class PropertyProcessor : public RequestProcessor {
  public:
   void ContinueResponse() override;

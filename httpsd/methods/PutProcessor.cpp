@@ -24,7 +24,7 @@ void PutProcessor::ProcessData(HttpData& data) {
 
 bool PutProcessor::Open() {
   const HttpHeaders& headers = sink_.GetRequestHeaders();
-  // What follows is a part of the file. lftp says it by "Range" to go on after a broken line.
+  // The body is a part of the file. lftp says so by "Range" when it resumes an upload.
   for (const char* const range : {"Content-Range", "Range"}) {
     if (!headers.Find(range)) continue;
     RefuseHeader(MakeMessage(msg::PutHasRange, range), "Unsupported Header", AfterError::Close);

@@ -45,9 +45,9 @@ class RequestProcessor : public VUnknown<IUnknown> {
   void BreakOff();  // the head promised more: only the end of the connection can tell the client
 
   // ---- The file or directory that the request works on. ----
-  bool CheckConditions();  // of a request that changes it; false was answered
+  bool CheckConditions();  // of a request that changes it; false: refused
   void RefuseCondition();
-  // Fails with msg::ConditionNotMet where the file isn't as the request demands.
+  // Fails with msg::ConditionNotMet if the file isn't as the request demands.
   Status OpenForWriting(const std::string& path, uint32_t openFlags, bool isAllOrNothing);
   // Writes the first bytes of data.Peek() and takes them, also after a failure.
   Status WriteDataToFile(HttpData& data, size_t count, uint64_t& offset);

@@ -17,7 +17,7 @@ static bool IsRemoteFolder(VirtualFileSystem& files, const std::string& path) {
          IsDirectory(attributes);
 }
 
-// Others may write the file meanwhile: only the one that is open shows whether it is as it should.
+// The conditions are asked of the file once it is open, as others may change it before.
 static OpenRequest MakeOpenRequest(const HttpHeaders& headers, uint32_t flags,
                                    bool isAllOrNothing) {
   OpenRequest request{.flags = flags | open_flag::kBlockWrite,
