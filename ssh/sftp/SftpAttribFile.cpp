@@ -78,17 +78,14 @@ struct Target {
 };
 
 // A folder may have all bits: sticky keeps its users from deleting each other's files, and setgid
-// hands on its group. With them a program would run as its owner or group, so a file is refused
-// them.
+// hands on its group. On a file they would make a program run as its owner or group, so they are
+// left out.
 int Target::SetMode(mode_t mode) const {
   mode &= ALLPERMS;
   if (mode & ~ACCESSPERMS) {
     struct stat status;
     if (GetStatus(status) != 0) return -1;
-    if (!S_ISDIR(status.st_mode)) {
-      errno = EPERM;
-      return -1;
-    }
+    if (!S_ISDIR(status.st_mode)) mode &= ACCESSPERMS;
   }
   return path ? chmod(path, mode) : fchmod(fd, mode);
 }

@@ -124,12 +124,12 @@ TEST(SftpAttribFileTest, OnlyFoldersGetTheSpecialBits) {
   std::filesystem::create_directory(folder / "folder");
   for (const bool byName : {false, true}) {
     for (const uint32_t version : {3, 6}) {
-      for (const auto& [name, asked, expected, error] :
-           std::initializer_list<std::tuple<const char*, uint32_t, uint32_t, int>>{
-               {"folder", 0043775, 03775, 0},
-               {"folder", 0040750, 0750, 0},
-               {"file", 0104755, 0600, EPERM},
-               {"file", 0100640, 0640, 0}}) {
+      for (const auto& [name, asked, expected] :
+           std::initializer_list<std::tuple<const char*, uint32_t, uint32_t>>{
+               {"folder", 0043775, 03775},
+               {"folder", 0040750, 0750},
+               {"file", 0107775, 0775},
+               {"file", 0100640, 0640}}) {
         SCOPED_TRACE(name);
         const std::string path = folder / name;
         SftpAttrib record(version);
@@ -138,7 +138,7 @@ TEST(SftpAttribFileTest, OnlyFoldersGetTheSpecialBits) {
         const int fd = open(path.c_str(), O_RDONLY);
         const bool isApplied = byName ? record.ApplyToFile(path.c_str()) : record.ApplyToFile(fd);
         close(fd);
-        EXPECT_EQ(isApplied ? 0 : VGetLastError(), error);
+        EXPECT_TRUE(isApplied);
         EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(expected));
       }
     }
