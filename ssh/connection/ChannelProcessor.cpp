@@ -105,6 +105,7 @@ void ChannelProcessor::OfferOpen(SSHPacket& open) {
 void ChannelProcessor::ConfirmOpen(uint32_t window, uint32_t maxPacket) {
   if (!IsUnanswered()) return;
   const bool closes = state_ == State::CloseWhileAnswering;
+  if (const IPacketPump* pump = GetPump()) maxPacket = pump->ClampMaxPacketSize(maxPacket);
   SetLocalEnd(window, maxPacket);
   state_ = State::Open;
   const SSHPacketPointer packet = CreateMessage(SSH_MSG_CHANNEL_OPEN_CONFIRMATION);

@@ -43,6 +43,17 @@ class TransportTest(tervox.DaemonTest):
                     heard = b"".join(iter(lambda: client.recv(1 << 16), b""))
                     self.assertRegex(heard, rb"^SSH-2\.0-[^\r\n]+\r\n$")
 
+    def test_packets_of_clients_that_compress(self):
+        """JSch's buffer has no room for long ones that don't shrink."""
+        daemon = self.start()
+        user = tervox.Account()
+        for compresses in False, True:
+            with paramiko.Transport(("127.0.0.1", daemon.port)) as client:
+                client.use_compression(compresses)
+                client.connect(username=user.name, password=user.password)
+                longest = client.open_session().out_max_packet_size
+                self.assertEqual(longest <= 35000, compresses)
+
     def test_compression_leaves_no_password_in_freed_memory(self):
         daemon = self.start("Compressions { zlib }")
         password = os.urandom(16).hex()
