@@ -6,6 +6,7 @@
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "config/ServerConfig.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
+#include "server/tervoxd/sftp/SftpStatus.h"
 #include "server/tervoxd/sftp/SftpTurn.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/FolderWait.h"
@@ -27,7 +28,11 @@ uint32_t SftpSubsystem::ReadWantedAttributes(SSHPacket& request) const {
 AttribCompletion SftpSubsystem::MakeStatAnswer(uint32_t id, const VString& path) {
   return [=, this, turn = Turn(*this)](const Status& status, const auto& attributes) {
     if (status) return SendAttributes(id, *attributes);
-    Log(msg::SftpNotExamined, path, GetUserName(), status);
+    // Most of these are questions whether a file exists.
+    const bool isMissing =
+        GetSftpStatusCode(status.GetId(), requestVersion_) == SSH_FX_NO_SUCH_FILE;
+    LogReport(isMissing ? topic::kDebug : topic::kFiles,
+              MakeMessage(msg::SftpNotExamined, path, GetUserName(), status));
     SendStatus(id, status);
   };
 }
