@@ -56,26 +56,20 @@ void ServerTransport::SendExtInfo() {
   GetKex().QueueTransportPacket(packet);
 }
 
-// A client that doesn't read would keep the DISCONNECT unsent, and the connection open for ever.
+// A client that reads nothing would keep the DISCONNECT unsent, and the connection open for ever.
 void ServerTransport::OnDisconnecting() {
-  constexpr uint32_t kPatience = 10;
-  CloseWithin(kPatience);
+  constexpr uint32_t kPatience = 5;
+  closeTimer_.Set(kPatience, [self = VUnknownPointer<ServerTransport>::Retain(this)] {
+    self->CloseTransport(/*force=*/true, VReportMessageParams());
+  });
 }
 
 // Closing a socket with unread input resets the connection, and a client that still sends might
-// lose the DISCONNECT that says why. So the client is given some seconds to close it first.
+// lose the DISCONNECT that says why. So the client is left to close it first.
 void ServerTransport::OnDisconnectSent() {
-  constexpr uint32_t kPatience = 3;
   if (!closeTimer_.IsSet()) return CloseTransport(false, VReportMessageParams());
-  CloseWithin(kPatience);
   GetSocket()->Shutdown(SHUT_WR);
   ContinueReceiving();
-}
-
-void ServerTransport::CloseWithin(uint32_t seconds) {
-  closeTimer_.Set(seconds, [self = VUnknownPointer<ServerTransport>::Retain(this)] {
-    self->CloseTransport(false, VReportMessageParams());
-  });
 }
 
 void ServerTransport::CloseTransport(bool force, VReportMessageParams error) {

@@ -25,7 +25,6 @@ class ServerTransport final : public Transport {
   bool AcceptsServiceAccept(const VString&) override { return false; }
   void OnDisconnecting() override;
   void OnDisconnectSent() override;
-  void CloseWithin(uint32_t seconds);
   void CloseTransport(bool force, VReportMessageParams error) override;
   void SendExtInfo();
 

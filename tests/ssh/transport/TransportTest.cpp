@@ -1,5 +1,6 @@
 #include "tests/ssh/transport/TransportPair.h"
 
+#include "Library/VUtils/loop/PendingOutput.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/net/ProcessNetwork.h"
 #include "Library/VUtils/net/VThrottleSocket.h"
@@ -415,6 +416,7 @@ TEST_F(TransportTest, ServerDoesNotWaitForAClientThatReadsNothing) {
   const TestClock later(VGetSystemTimeAsFileTime() + 60 * kFileTimeSecond);
   timers->RunDueTimers();
   EXPECT_EQ(serverOwner->closeCount, 1);
+  EXPECT_FALSE(PendingOutput::KeepsProcessAlive());
   SetProcessLoop(nullptr, nullptr);
 }
 
