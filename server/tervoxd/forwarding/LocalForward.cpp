@@ -85,7 +85,9 @@ void LocalForward::LookUpTarget() {
 
   const auto check = [self = VUnknownPointer<LocalForward>::Retain(this)](
                          const IReportMessageParams& status, const HostnameResolution& target) {
-    if (status.GetMessageId() != 0) return self->RefuseForLookup(status);
+    if (status.GetMessageId() != 0) {
+      return self->Refuse(OpenFailure::ConnectFailed, topic::kForward, self->MakeFailure(status));
+    }
     if (IsNumber(target.name)) return self->Check({{}, target.addresses, {}});
     const char* const asked = self->channel_->GetTargetHost().c_str();
     self->Check({target.name, target.addresses, GetAliases(asked, target)});

@@ -6,6 +6,7 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
+#include "server/vfs/VfsMessages.h"
 
 using namespace SSH2;
 
@@ -34,6 +35,7 @@ static constexpr struct {
     {ENAMETOOLONG, SSH_FX_INVALID_FILENAME, 5},
     {ENOTEMPTY, SSH_FX_DIR_NOT_EMPTY, 5},
     {EISDIR, SSH_FX_FILE_IS_A_DIRECTORY, 6},
+    {msg::RestrictedCharacter, SSH_FX_INVALID_FILENAME, 5, SSH_FX_PERMISSION_DENIED},
     {msg::SftpParameterInvalid, SSH_FX_INVALID_PARAMETER, 6},
     {msg::SftpAttributesInvalid, SSH_FX_BAD_MESSAGE},
     {msg::SftpNotSupported, SSH_FX_OP_UNSUPPORTED},

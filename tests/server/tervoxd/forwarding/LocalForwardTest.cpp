@@ -68,6 +68,7 @@ TEST_F(LocalForwardTest, TargetsHaveOnlyNamesThatLeadBackToThem) {
   EXPECT_EQ(Open("127.0.0.3"), kFiltered);
   EXPECT_EQ(Open("friend.example"), kNotConnected);
   EXPECT_EQ(Open("other.example"), kFiltered);
+  EXPECT_EQ(Open("misspelt.example"), kNotConnected);
 }
 
 TEST_F(LocalForwardTest, OtherNamesOfTargetsAreThoseThatWereAskedFor) {

@@ -8,6 +8,7 @@ TEST_F(SftpPathsTest, FailuresAreNamedAsTheVersionKnowsThem) {
   std::filesystem::create_directories(folder / "full/folder");
   WriteTestFile(folder / "file", "");
   std::filesystem::create_symlink("loop", folder / "loop");
+  session->config->InvalidFilepathCharacters.SetValue(EncodedCharacterList({L"0x3a"}));
   const struct {
     SftpMessage type;
     const char* path;
@@ -20,6 +21,7 @@ TEST_F(SftpPathsTest, FailuresAreNamedAsTheVersionKnowsThem) {
       {SSH_FXP_RMDIR, "file", {"status 2", "status 2", "status 19", "status 19"}},
       {SSH_FXP_REMOVE, "full", {"status 4", "status 4", "status 4", "status 24"}},
       {SSH_FXP_STAT, "loop", {"status 2", "status 2", "status 21", "status 21"}},
+      {SSH_FXP_MKDIR, "a:b", {"status 3", "status 3", "status 20", "status 20"}},
   };
   for (uint32_t version = 3; version <= 6; ++version) {
     SftpClient client(*session);
