@@ -23,12 +23,7 @@ ChannelPointer CreateChannelProcessor(IPacketPump& pump) {
 }
 
 ChannelProcessor::ChannelProcessor(ConnectionService* service)
-    : service_(VUnknownPointer<ConnectionService>::Retain(service)),
-      windows_(service ? service->windows_ : nullptr) {}
-
-ChannelProcessor::~ChannelProcessor() {
-  if (windows_) windows_->GiveBack(share_);
-}
+    : service_(VUnknownPointer<ConnectionService>::Retain(service)) {}
 
 uint32_t ChannelProcessor::End::GetMaxData() const {
   return maxPacket - std::min(maxPacket, kDataOverhead);
@@ -62,14 +57,7 @@ void ChannelProcessor::ReadRemoteEnd(SSHPacket& packet) {
       service_->GetPacketPump().ClampMaxPacketSize(std::min(remote_.maxPacket, kLargestPacket));
 }
 
-uint32_t ChannelProcessor::TakeWindow(uint32_t wanted) {
-  const uint32_t granted = windows_ ? windows_->Take(wanted) : wanted;
-  share_ += granted;
-  return granted;
-}
-
 void ChannelProcessor::SetLocalEnd(uint32_t window, uint32_t maxPacket) {
-  window = TakeWindow(window);
   local_.window = window;
   local_.maxPacket = maxPacket;
 }
@@ -278,7 +266,6 @@ SSHPacket::Bytes ChannelProcessor::TakeFromLocalWindow(SSHPacket::Bytes data) {
   data = data.first(data.size() - dropped);
   local_.window -= static_cast<uint32_t>(data.size());
   bytesReceived_ += data.size();
-  unacknowledged_ += data.size();
   if (dropped == 0) return data;
 
   Trace(kLevelEvents,
@@ -390,13 +377,9 @@ void ChannelProcessor::SendReply(uint8_t number, bool wantReply) {
   SendPacket(CreateMessage(number));
 }
 
-// What goes beyond the bytes that were received enlarges the window.
 void ChannelProcessor::AdjustWindow(uint32_t bytes) {
   if (state_ != State::Open) return;
   bytes = std::min(bytes, UINT32_MAX - local_.window);
-  const auto acknowledged = static_cast<uint32_t>(std::min<uint64_t>(bytes, unacknowledged_));
-  unacknowledged_ -= acknowledged;
-  bytes = acknowledged + TakeWindow(bytes - acknowledged);
   if (bytes == 0) return;
   local_.window += bytes;
   const SSHPacketPointer packet = CreateMessage(SSH_MSG_CHANNEL_WINDOW_ADJUST);

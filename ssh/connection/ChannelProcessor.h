@@ -13,9 +13,6 @@ bool MayComeAfterClose(uint8_t messageNumber);
 class ChannelProcessor final : public VUnknown<IChannelProcessor> {
  public:
   explicit ChannelProcessor(ConnectionService* service);  // null: there is no connection
-  // Gives the channel's window back to the connection's WindowBudget. So a sink that still has data
-  // of the peer in memory holds a reference to the channel until that data is gone.
-  ~ChannelProcessor() override;
 
   // ---- The peer's open, as the connection deals with it. ----
   void ReadOpen(SSHPacket& open);   // from after the type
@@ -84,7 +81,6 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   bool IsUnanswered() const;
   void ReadRemoteEnd(SSHPacket& packet);
   void SetLocalEnd(uint32_t window, uint32_t maxPacket);
-  uint32_t TakeWindow(uint32_t wanted);
 
   void OnOpenConfirmation(SSHPacket& packet);
   void OnOpenFailure(SSHPacket& packet);
@@ -108,9 +104,6 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   }
 
   VUnknownPointer<ConnectionService> service_;
-  const std::shared_ptr<WindowBudget> windows_;  // of the connection
-  uint64_t share_ = 0;                           // of them
-  uint64_t unacknowledged_ = 0;                  // bytes that were received
   VUnknownPointer<IChannelSink> sink_;
   State state_ = State::Created;
   End local_, remote_;

@@ -7,7 +7,6 @@
 
 #include "ssh/connection/ChannelService.h"
 #include "ssh/connection/IChannelSink.h"
-#include "ssh/connection/WindowBudget.h"
 
 namespace SSH2 {
 
@@ -89,7 +88,6 @@ class ConnectionService final : public ChannelService {
   void ShutDownIfDone();
 
   IPacketPump& pump_;
-  const std::shared_ptr<WindowBudget> windows_ = std::make_shared<WindowBudget>();
   std::vector<Place> places_;
   std::deque<AwaitedReply> awaitedReplies_;
   bool isHolding_ = false;

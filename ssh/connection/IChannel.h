@@ -46,8 +46,7 @@ class IChannel : public IUnknown {
   virtual void SendEof() = 0;
   virtual void SendSuccess(bool wantReply) = 0;  // to a request
   virtual void SendFailure(bool wantReply) = 0;
-  // Gives received bytes back to the window. More than that enlarges it, perhaps by less than what
-  // is asked for, as the window of an opening channel may be smaller: GetLocalWindow tells.
+  // Gives received bytes back to the window. More than that enlarges it.
   virtual void AdjustWindow(uint32_t bytes) = 0;
 
   // ---- Ending. ----

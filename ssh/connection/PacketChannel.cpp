@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cassert>
-#include <set>
 
 #include "CommonCrypto/primitives/ByteOrder.h"
 #include "Library/VUtils/system/MonotonicClock.h"
@@ -15,17 +14,10 @@
 namespace SSH2 {
 
 static constexpr size_t kMostUnsent = 4 << 20, kMostDeferred = 1000;  // beyond them, input waits
-static constexpr size_t kMostUnsentOfAll = 32 << 20;                  // of all channels together
-static constexpr size_t kMostWithOneMore = 2 * kMostUnsentOfAll;      // in channels that had none
 static constexpr size_t kLengthSize = 4;
 static constexpr uint32_t kLongestStreamed = 0xFFFFFF;
 static constexpr uint64_t kLongestTurn = kFileTimeSecond / 10;
 static constexpr uint64_t kLongestWorkAfterClose = 2 * kFileTimeSecond;
-
-// In all channels: a process serves one client, who may open many.
-static size_t unsentOfAll = 0;
-// Those that have nothing unsent themselves, and wait until less is.
-static std::set<PacketChannel*> waitingForOthers;
 
 // A piece of a record as a message of its own. Its bytes are copied once: to where the transport
 // encrypts them.
@@ -74,11 +66,6 @@ PacketChannel::PacketChannel(IPacketPump& pump, IChannelProcessor& channel,
   channel.SetSink(this);
 }
 
-PacketChannel::~PacketChannel() {
-  waitingForOthers.erase(this);
-  CountUnsent(-static_cast<ptrdiff_t>(unsent_));
-}
-
 void PacketChannel::SetSink(IPacketChannelSink* sink) {
   sink_ = sink;
 }
@@ -92,7 +79,7 @@ void PacketChannel::EnableStreaming(size_t headerSize) {
 void PacketChannel::QueuePacket(SSHPacketPointer record, IQueueProgress* progress) {
   if (!channel_ || isClosing_ || isClosed_) return;
   record->PutUInt32At(0, static_cast<uint32_t>(record->GetLength() - kLengthSize));
-  CountUnsent(static_cast<ptrdiff_t>(record->GetLength()));
+  unsent_ += record->GetLength();
   queue_.push_back({std::move(record), VUnknownPointer<IQueueProgress>::Retain(progress)});
   Flush();
 }
@@ -129,28 +116,14 @@ bool PacketChannel::StartFirst() {
   const bool isWanted = progress->OnStarting();
   isAskingProgress_ = false;
   if (!isWanted && !queue_.empty()) {
-    CountUnsent(-static_cast<ptrdiff_t>(queue_.front().record->GetLength()));
+    unsent_ -= queue_.front().record->GetLength();
     queue_.pop_front();
   }
   return false;
 }
 
-void PacketChannel::CountUnsent(ptrdiff_t bytes) {
-  unsent_ += bytes;
-  unsentOfAll += bytes;
-  if (unsentOfAll >= kMostWithOneMore) return;
-  for (PacketChannel* const channel : std::exchange(waitingForOthers, {})) channel->Yield();
-}
-
-// A channel that has nothing unsent goes on for longer: a client may leave some channels unread
-// while he uses another one. Without timers nothing would wake it, so it always goes on.
-bool PacketChannel::IsPeerBehind() const {
-  if (unsent_ > 0) return unsent_ >= kMostUnsent || unsentOfAll >= kMostUnsentOfAll;
-  return yield_ && unsentOfAll >= kMostWithOneMore;
-}
-
 void PacketChannel::OnSent(size_t bytes) {
-  CountUnsent(-static_cast<ptrdiff_t>(bytes));
+  unsent_ -= bytes;
   if (HasUnread()) ReadKept();
 }
 
@@ -169,7 +142,7 @@ void PacketChannel::EndDeferral() {
 
 bool PacketChannel::CanRead() const {
   if (!sink_ || isPaused_ || dropsInput_) return false;
-  return isClosed_ || (!IsYielding() && !IsPeerBehind() && deferred_ < kMostDeferred);
+  return isClosed_ || (!IsYielding() && unsent_ < kMostUnsent && deferred_ < kMostDeferred);
 }
 
 void PacketChannel::OnChannelReceive(SSHPacket::Bytes data, SSHPacket& holder) {
@@ -318,7 +291,6 @@ void PacketChannel::FinishReading() {
     streamLeft_.reset();
   }
   Acknowledge();
-  if (HasUnread() && unsent_ == 0 && IsPeerBehind()) waitingForOthers.insert(this);
   if (isPaused_ || HasUnread()) return;
   if (isClosed_) {
     channel_.Release();

@@ -39,8 +39,7 @@ class IQueueProgress : public IUnknown {
 // channel once every record has been delivered and every reply sent.
 //
 // Input stops while the sink has paused it, has deferred a thousand replies, or several MiB are
-// unsent, in this channel or in all together. Only delivered bytes are returned to the peer's
-// window, so the window bounds the backlog.
+// unsent. Only delivered bytes are returned to the peer's window, so the window bounds the backlog.
 //
 // When the channel closes, the backlog is still delivered, for two seconds at most. That of a peer
 // who wasn't reading his replies is dropped.
@@ -53,7 +52,6 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   // longer than `longestRecord` and isn't streamed closes it.
   PacketChannel(IPacketPump& pump, IChannelProcessor& channel, bool closesWithExitStatus,
                 uint32_t longestRecord = kLongestRecord);
-  ~PacketChannel() override;
 
   void SetSink(IPacketChannelSink* sink);  // keeps a reference until the channel is closed
   // Records are offered to IsStreamed once so many of their bytes are there.
@@ -98,8 +96,6 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   void Flush();
   bool StartFirst();
   void OnSent(size_t bytes);
-  void CountUnsent(ptrdiff_t bytes);
-  bool IsPeerBehind() const;  // with reading what he has asked for
 
   bool CanRead() const;
   bool HasUnread() const { return !kept_.empty() || streamLeft_ == 0; }

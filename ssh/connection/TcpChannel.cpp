@@ -160,7 +160,6 @@ void TcpChannel::OnConnect(void*, SocketStatus status) {
   }
   sink_.Release();
   channel_->ConfirmOpen(window_, maxPacket_);
-  window_ = channel_->GetLocalWindow();
   StartReading();
 }
 
@@ -172,9 +171,7 @@ SSHPacketPointer TcpChannel::BeginOpen(const char* type, ISocket& socket) {
   socket.SetSink(this);
   channel_ = CreateChannelProcessor(pump_);
   channel_->SetSink(this);
-  const SSHPacketPointer open = channel_->Open(type, window_, maxPacket_);
-  if (open) window_ = channel_->GetLocalWindow();
-  return open;
+  return channel_->Open(type, window_, maxPacket_);
 }
 
 static void PutHost(SSHPacket& packet, const VString& host, uint16_t port) {

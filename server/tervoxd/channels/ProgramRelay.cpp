@@ -23,7 +23,8 @@ ProgramRelay::ProgramRelay(IClientSession& session, SSH2::IPacketPump& pump,
     : session_(SessionPointer::Retain(&session)),
       pump_(pump),
       channel_(VUnknownPointer<SSH2::IChannel>::Retain(&channel)),
-      streams_(streams) {
+      streams_(streams),
+      window_(GetInputWindow(*session.GetConfig())) {
   for (const int stream : {streams_.input, streams_.output, streams_.error}) {
     if (stream == -1) continue;
     GetSelector()->Register(stream, this);
@@ -31,8 +32,7 @@ ProgramRelay::ProgramRelay(IClientSession& session, SSH2::IPacketPump& pump,
     GetSelector()->SetReadInterest(stream, stream != streams_.input || HasTerminal());
     fcntl(stream, F_SETPIPE_SZ, kPipeSize);  // a terminal has its own
   }
-  channel_->AdjustWindow(GetInputWindow(*session.GetConfig()));
-  window_ = channel_->GetLocalWindow();
+  channel_->AdjustWindow(window_);
 }
 
 void ProgramRelay::CloseStream(int stream) {
@@ -80,7 +80,6 @@ void ProgramRelay::OnCanWrite(int stream) {
   written_ = 0;
   if (!waiting_.empty()) return;
   waiting_.shrink_to_fit();
-  closed_.Release();
   GetSelector()->SetWriteInterest(stream, false);
   if (hasEof_) EndInput();
 }
@@ -202,7 +201,6 @@ void ProgramRelay::FinishIfDone() {
 }
 
 void ProgramRelay::Close() {
-  if (!waiting_.empty() && channel_) closed_ = channel_;
   channel_.Release();
   kept_.clear();
   onFinished_ = {};

@@ -63,11 +63,10 @@ class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
   ProcessPipes streams_;
 
   // Input.
-  uint32_t window_;
+  const uint32_t window_;
   SSH2::ConsumedData consumed_;
-  std::vector<uint8_t> waiting_;            // for the program to read
-  size_t written_ = 0;                      // of waiting_
-  VUnknownPointer<SSH2::IChannel> closed_;  // counts what still waits after the channel's end
+  std::vector<uint8_t> waiting_;  // for the program to read
+  size_t written_ = 0;            // of waiting_
   bool hasEof_ = false;
 
   // Output.

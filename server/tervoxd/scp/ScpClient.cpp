@@ -15,7 +15,7 @@ ScpClient::ScpClient(IClientSession& session, SSH2::IChannel& channel, SSH2::IPa
 void ScpClient::WidenWindow(uint32_t size) {
   if (size <= window_) return;
   channel_->AdjustWindow(size - window_);
-  window_ = channel_->GetLocalWindow();
+  window_ = size;
 }
 
 void ScpClient::Acknowledge(size_t size) {

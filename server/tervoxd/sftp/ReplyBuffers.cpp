@@ -3,14 +3,6 @@
 static constexpr size_t kSmallestReused = 16 * 1024;
 static constexpr size_t kMostKept = 160;  // more than the unsent replies of 32 KiB can be
 static constexpr size_t kKeptWhenIdle = 4;
-static constexpr size_t kMostKeptOfAll = 4 * kMostKept;
-
-// In all channels: a process serves one client, who may open many.
-static size_t keptOfAll = 0;
-
-ReplyBuffers::~ReplyBuffers() {
-  keptOfAll -= packets_.size();
-}
 
 static bool HasOneReference(SSH2::SSHPacket& packet) {
   packet.AddRef();
@@ -25,15 +17,10 @@ SSH2::SSHPacketPointer ReplyBuffers::Take(size_t size) {
     packet->Truncate(0);
     return packet;
   }
-  if (packets_.size() == kMostKept || keptOfAll == kMostKeptOfAll) {
-    return MakeObject<SSH2::SSHPacket>(size);
-  }
-  ++keptOfAll;
+  if (packets_.size() == kMostKept) return MakeObject<SSH2::SSHPacket>(size);
   return packets_.emplace_back(MakeObject<SSH2::SSHPacket>(capacity_));
 }
 
 void ReplyBuffers::Trim() {
-  if (packets_.size() <= kKeptWhenIdle) return;
-  keptOfAll -= packets_.size() - kKeptWhenIdle;
-  packets_.resize(kKeptWhenIdle);
+  if (packets_.size() > kKeptWhenIdle) packets_.resize(kKeptWhenIdle);
 }

@@ -9,9 +9,6 @@
 class ReplyBuffers {
  public:
   explicit ReplyBuffers(size_t capacity) : capacity_(capacity) {}
-  ~ReplyBuffers();
-  ReplyBuffers(const ReplyBuffers&) = delete;
-  ReplyBuffers& operator=(const ReplyBuffers&) = delete;
 
   // An empty packet with room for `size` bytes. It is free for reuse once the caller's references
   // are gone, unless it had to be larger than the capacity.

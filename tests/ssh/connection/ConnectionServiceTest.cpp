@@ -244,26 +244,6 @@ TEST(ConnectionService, KeepsToBothWindows) {
   EXPECT_EQ(connection.TakeSent(), (Lines{"adjust 7 3"}));
 }
 
-TEST(ConnectionService, BoundsWhatAllChannelsMayHold) {
-  constexpr uint32_t kWanted = 16 << 20, kUseful = 64 << 10;
-  Session session;
-  session.onOpen = [](IChannel& channel) { channel.ConfirmOpen(kWanted, kMaxPacket); };
-  uint64_t total = 0;
-  std::vector<UserPointer> opened;
-  while (opened.size() < 100'000 && session.OpenFromPeer()->channel->IsOpen()) {
-    opened.push_back(session.user);
-    total += session.user->channel->GetLocalWindow();
-    EXPECT_GE(session.user->channel->GetLocalWindow(), kUseful);
-  }
-  EXPECT_EQ(opened[4]->channel->GetLocalWindow(), kWanted);
-  EXPECT_LT(total, 512u << 20);
-
-  for (size_t i = 0; i < opened.size(); ++i) session.connection.Receive(SSH_MSG_CHANNEL_CLOSE, i);
-  EXPECT_LT(session.OpenFromPeer()->channel->GetLocalWindow(), kWanted);  // their users hold them
-  opened.clear();
-  EXPECT_EQ(session.OpenFromPeer()->channel->GetLocalWindow(), kWanted);
-}
-
 // Whoever begins: each side closes once, and a number is used again only when nothing more can come
 // for it.
 TEST(ConnectionService, ClosesInEveryOrder) {

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <deque>
-
 #include "tests/ssh/connection/FakeConnection.h"
 #include "tests/support/TestClock.h"
 
@@ -190,49 +188,6 @@ TEST(PacketChannel, LetsRequestsWaitWhileMuchIsUnsent) {
   EXPECT_EQ(session.user->heard.size(), kRequests);
   EXPECT_EQ(session.connection.data.size(), kRequests * kAnswerSize);
   EXPECT_EQ(session.connection.TakeSent().back(), "close 7");
-}
-
-// Nor may a client who opens many channels make the process hold more and more.
-TEST(PacketChannel, LetsRequestsWaitWhileAllChannelsHaveMuchUnsent) {
-  constexpr size_t kRequests = 4, kAnswerSize = 1'000'000;
-  std::deque<Session> sessions(20);
-  size_t unsent = 0;
-  for (Session& session : sessions) {
-    session.user->onRecord = [&] { session.Send(kAnswerSize); };
-    session.connection.isStuck = true;
-    for (size_t i = 0; i < kRequests; ++i) session.Receive(MakeRecord("read"));
-    EXPECT_GT(session.user->heard.size(), 0u);
-    unsent += session.packets->GetQueuedBytes();
-  }
-  EXPECT_LT(unsent, 60u << 20);
-  Session& leaving = sessions.back();
-  for (Session& session : sessions) {
-    if (&session == &leaving) break;
-    session.connection.Unstick();
-    EXPECT_EQ(session.user->heard.size(), kRequests);
-  }
-  leaving.connection.Receive(SSH_MSG_CHANNEL_CLOSE, 0);
-  EXPECT_EQ(leaving.user->heard, (Lines{"read", "closed"}));
-}
-
-// Not even one answer in each of many channels.
-TEST(PacketChannel, GoesOnWhenOtherChannelsHaveBeenRead) {
-  const TestClock clock(VGetSystemTimeAsFileTime());
-  const auto timers = MakeObject<VTimerQueue>();
-  std::deque<Session> sessions(100);
-  size_t unsent = 0;
-  for (Session& session : sessions) {
-    session.packets->EnableYielding(timers.Get());
-    session.user->onRecord = [&] { session.Send(1'000'000); };
-    session.connection.isStuck = true;
-    session.Receive(MakeRecord("read"));
-    unsent += session.packets->GetQueuedBytes();
-  }
-  EXPECT_LT(unsent, 70u << 20);
-  for (Session& session : sessions) session.connection.Unstick();
-  const TestClock later(VGetSystemTimeAsFileTime() + kFileTimeSecond);
-  timers->RunDueTimers();
-  for (const Session& session : sessions) EXPECT_EQ(session.connection.data.size(), 1'000'000u);
 }
 
 // After the peer's EOF the channel closes, but not before the last answer has gone out.
