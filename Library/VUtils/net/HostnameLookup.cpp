@@ -9,13 +9,11 @@
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/net/NetMessages.h"
 
-int ResolveHostName(const char* host, uint16_t port, int protocol, HostnameResolution& result,
-                    int family) {
+int ResolveHostName(const char* host, uint16_t port, int protocol, HostnameResolution& result) {
   if (!host || std::strlen(host) >= NI_MAXHOST) return EAI_NONAME;
 
   addrinfo hints{};
   hints.ai_flags = AI_CANONNAME;
-  hints.ai_family = family;
   hints.ai_socktype = SocketTypeForProtocol(protocol);
   hints.ai_protocol = protocol;
   AddrInfoList found;
@@ -105,7 +103,6 @@ void SetLookupErrorMessage(int code, IReportMessageParams* status) {
       {EAI_BADFLAGS, msg::InvalidParameter},
       {EAI_NONAME, msg::HostNotFound},
       {EAI_NODATA, msg::HostNotFound},
-      {EAI_ADDRFAMILY, msg::HostNotFound},
       {EAI_AGAIN, msg::HostNotFoundOrServerFailed},
       {EAI_FAIL, msg::NameServerRefused},
       {EAI_FAMILY, msg::AddressFamilyNotSupported},

@@ -6,8 +6,7 @@
 // Blocking look-ups; code on an event loop uses IHostnameResolver instead. They return 0, or a
 // getaddrinfo() code with `result` unchanged. EAI_FAMILY also means that no address of a known
 // family was found.
-int ResolveHostName(const char* host, uint16_t port, int protocol, HostnameResolution& result,
-                    int family = AF_UNSPEC);
+int ResolveHostName(const char* host, uint16_t port, int protocol, HostnameResolution& result);
 int ResolveAddressName(const IInternetAddress* address, HostnameResolution& result);
 
 // Joins the first label of `requested` and the domain of `canonical`. False when both names have

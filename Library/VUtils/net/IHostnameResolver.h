@@ -15,12 +15,10 @@ class IHostnameResolverSink : public IUnknown {
 // when that is null. A request can't be cancelled and holds a reference to its sink.
 class IHostnameResolver : public IUnknown {
  public:
-  // Protocol 6 asks for stream addresses, 17 for datagram ones, 0 for any. Without a family, one that
-  // is found hides that the question for the other has failed.
+  // Protocol 6 asks for stream addresses, 17 for datagram ones, 0 for any.
   virtual void ResolveName(IHostnameResolverSink* sink, void* context, const char* host,
                            uint16_t port, int protocol,
-                           IDeferredProcedureDispatcher* dispatcher = nullptr,
-                           int family = AF_UNSPEC) = 0;
+                           IDeferredProcedureDispatcher* dispatcher = nullptr) = 0;
   virtual void ResolveAddress(IHostnameResolverSink* sink, void* context,
                               const IInternetAddress* address,
                               IDeferredProcedureDispatcher* dispatcher = nullptr) = 0;

@@ -130,11 +130,11 @@ void Start(IHostnameResolverSink* sink, void* context, IDeferredProcedureDispatc
 
 void VHostnameResolver::ResolveName(IHostnameResolverSink* sink, void* context, const char* host,
                                     uint16_t port, int protocol,
-                                    IDeferredProcedureDispatcher* dispatcher, int family) {
+                                    IDeferredProcedureDispatcher* dispatcher) {
   VString name;
   HostNameToAscii(VUnicodeString(host ? host : "").c_str(), name);
-  Start(sink, context, dispatcher, [name, port, protocol, family](HostnameResolution& result) {
-    return ResolveHostName(name.c_str(), port, protocol, result, family);
+  Start(sink, context, dispatcher, [name, port, protocol](HostnameResolution& result) {
+    return ResolveHostName(name.c_str(), port, protocol, result);
   });
 }
 

@@ -13,8 +13,7 @@
 class VHostnameResolver final : public VUnknown<IHostnameResolver> {
  public:
   void ResolveName(IHostnameResolverSink* sink, void* context, const char* host, uint16_t port,
-                   int protocol, IDeferredProcedureDispatcher* dispatcher = nullptr,
-                   int family = AF_UNSPEC) override;
+                   int protocol, IDeferredProcedureDispatcher* dispatcher = nullptr) override;
   void ResolveAddress(IHostnameResolverSink* sink, void* context, const IInternetAddress* address,
                       IDeferredProcedureDispatcher* dispatcher = nullptr) override;
 };

@@ -14,13 +14,10 @@
 #include "server/session/ResolveHelper.h"
 #include "server/tervoxd/channels/UserSockets.h"
 #include "server/tervoxd/forwarding/ForwardingMessages.h"
-#include "server/tervoxd/forwarding/KnownAddresses.h"
 #include "server/tervoxd/forwarding/LookupTurns.h"
 #include "server/tervoxd/forwarding/PortForwarding.h"
 
 using SSH2::OpenFailure;
-
-static constexpr uint32_t kPatienceSeconds = 2;
 
 VUnknownPointer<IUnknown> CreateLocalForward(SSH2::ITransportSink* session, SSH2::IPacketPump& pump,
                                              SSH2::IChannelProcessor& channel) {
@@ -71,11 +68,6 @@ static std::vector<VString> GetAliases(VString asked, const HostnameResolution& 
 static bool IsNumber(const VString& name) {
   in_addr address;
   return inet_aton(name.c_str(), &address) != 0;
-}
-
-static bool HasFamily(const std::vector<AddressPointer>& addresses, int family) {
-  return std::ranges::any_of(
-      addresses, [family](const AddressPointer& each) { return each->GetFamily() == family; });
 }
 
 void LocalForward::LookUpTarget() {
@@ -149,55 +141,26 @@ void LocalForward::LookUpDenials() {
     const VString& name = entries[i].GetName();
     if (entries[i].IsAllow() || !entries[i].MatchName(name, channel_->GetTargetPort())) continue;
     if (entries[i].GetKind() == ConnectionFilterListEntry::Kind::Host) {
-      for (const int family : {AF_INET, AF_INET6}) LookUpDeniedHost(name, i + 1, family);
+      LookUpDeniedHost(name, i + 1);
     } else if (firstDomain == 0) {
       firstDomain = i + 1;
     }
   }
   if (firstDomain != 0) LookUpNames(firstDomain);
-  patience_.Set(kPatienceSeconds, [self = VUnknownPointer<LocalForward>::Retain(this)] {
-    for (const auto& settle : std::exchange(self->unanswered_, {})) settle();
-  });
   EndLookup();
 }
 
-// While its name server is silent, the addresses that it gave lately have to do.
-void LocalForward::LookUpDeniedHost(const VString& name, size_t position, int family) {
-  const auto self = VUnknownPointer<LocalForward>::Retain(this);
-  const auto judge = [self, name, position, family, isOpen = std::make_shared<bool>(true)](
-                         const std::vector<AddressPointer>& found, bool isKnown) {
-    if (std::exchange(*isOpen, false))
-      self->JudgeDeniedHost(name, position, family, found, isKnown);
-  };
-  const auto note = [name, family, judge](const IReportMessageParams& status,
-                                          const HostnameResolution& found) {
-    std::vector<AddressPointer> addresses = found.addresses;
-    // That there is none is worth knowing, too. Of a short name it says little: the name server of
-    // the domain that belongs to it may have failed.
-    const char* const none = family == AF_INET6 ? "::" : "0.0.0.0";
-    const bool isCertain = HasNoName(status) && name.find('.') != VString::npos;
-    if (isCertain) addresses = {CreateInternetAddressFromText(none, 0)};
-    known_addresses::Add(name, addresses);
-    judge(addresses, HasNoName(status));
+// While its name server fails, the host may have any address.
+void LocalForward::LookUpDeniedHost(const VString& name, size_t position) {
+  const auto judge = [self = VUnknownPointer<LocalForward>::Retain(this), name, position](
+                         const IReportMessageParams& status, const HostnameResolution& found) {
+    for (const AddressPointer& each : found.addresses) self->Deny(name, UnmapIPv4(each));
+    if (status.GetMessageId() != 0 && !HasNoName(status)) self->TakeAwayAll(position);
+    self->EndLookup();
   };
   ++lookups_;
-  unanswered_.push_back([name, family, judge] {
-    const std::vector<AddressPointer> known = known_addresses::Find(name);
-    if (HasFamily(known, family)) judge(known, /*isKnown=*/true);
-  });
-  GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(note).Get(), nullptr,
-                                                 name.c_str(), 0, IPPROTO_TCP, nullptr, family);
-}
-
-// A host that nobody has ever found, because its name server fails, may be any.
-void LocalForward::JudgeDeniedHost(const VString& name, size_t position, int family,
-                                   std::vector<AddressPointer> addresses, bool isKnown) {
-  std::ranges::move(known_addresses::Find(name), std::back_inserter(addresses));
-  for (const AddressPointer& each : addresses) Deny(name, UnmapIPv4(each));
-  if (!isKnown && !HasFamily(addresses, family) && !known_addresses::IsInHostsFile(name)) {
-    TakeAwayAll(position);
-  }
-  EndLookup();
+  GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(judge).Get(), nullptr,
+                                                 name.c_str(), 0, IPPROTO_TCP);
 }
 
 void LocalForward::LookUpNames(size_t position) {
@@ -241,8 +204,6 @@ void LocalForward::TakeAwayAll(size_t position, const IInternetAddress* equal) {
 
 void LocalForward::EndLookup() {
   if (--lookups_ != 0) return;
-  patience_.Cancel();
-  unanswered_.clear();
   EndTurn();
   if (addresses_.empty()) {
     return Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward,

@@ -2,7 +2,6 @@
 
 #include <deque>
 
-#include "Library/VUtils/loop/Deadline.h"
 #include "server/interfaces/IClientSession.h"
 #include "ssh/connection/TcpChannel.h"
 
@@ -28,9 +27,7 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   FilterDecision AskFilter(const HostnameResolution& host) const;
   void Check(const HostnameResolution& target);
   void LookUpDenials();
-  void LookUpDeniedHost(const VString& name, size_t position, int family);
-  void JudgeDeniedHost(const VString& name, size_t position, int family,
-                       std::vector<AddressPointer> addresses, bool isKnown);
+  void LookUpDeniedHost(const VString& name, size_t position);
   void LookUpNames(size_t position);  // of the addresses that filters behind it allow
   void LookUpNamesOf(const AddressPointer& address, size_t position);
   void Deny(const VString& name, const AddressPointer& address);
@@ -55,6 +52,4 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   std::deque<AllowedAddress> addresses_;  // that are left to be tried
   size_t refusedBy_ = 0;                  // the position of the filter that was the first to refuse
   size_t lookups_ = 0;                    // for denials, that haven't ended
-  std::vector<std::function<void()>> unanswered_;  // end them by what is known already, if it is
-  Deadline patience_;
 };

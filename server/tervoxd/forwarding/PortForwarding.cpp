@@ -2,10 +2,7 @@
 
 #include <algorithm>
 
-#include "Library/VUtils/log/Report.h"
 #include "config/ServerConfig.h"
-#include "server/interfaces/LogTopics.h"
-#include "server/tervoxd/forwarding/KnownAddresses.h"
 #include "server/tervoxd/forwarding/LocalForward.h"
 #include "server/tervoxd/forwarding/RemoteForwards.h"
 #include "ssh/connection/ConnectionService.h"
@@ -15,8 +12,6 @@ static RemoteForwards& GetForwards(SSH2::ITransportSink* session) {
 }
 
 void RegisterPortForwarding() {
-  int error;
-  if (!known_addresses::OpenTable(&error)) Report(topic::kWarning, static_cast<uint32_t>(error));
   SSH2::RegisterServerChannelType("direct-tcpip", CreateLocalForward);
   SSH2::RegisterGlobalRequestHandler(
       "tcpip-forward", [](SSH2::ITransportSink* session, SSH2::SSHPacket& request, bool wantReply) {

@@ -23,20 +23,15 @@ class FakeResolver final : public VUnknown<IHostnameResolver> {
   std::map<std::string, std::string> names, addresses;
   std::map<std::string, std::string> canonicalNames;  // where they differ
   bool isSlow = false;
-  std::string unanswered;  // a host whose name server is silent
   uint32_t failure = msg::HostNotFound;
-  uint32_t failureOfHalf = msg::HostNotFound;  // for the family that a host doesn't have
 
   void AnswerAtLast() { std::exchange(lateAnswer_, {})(); }
 
   void ResolveName(IHostnameResolverSink* sink, void* context, const char* host, uint16_t port, int,
-                   IDeferredProcedureDispatcher*, int family) override {
-    if (host == unanswered) return;
+                   IDeferredProcedureDispatcher*) override {
     const auto found = addresses.find(host);
     if (found == addresses.end()) return Answer(sink, context, {}, failure);
     const AddressPointer address = CreateInternetAddressFromText(found->second.c_str(), port);
-    const bool isAskedFor = family == AF_UNSPEC || family == address->GetFamily();
-    if (!isAskedFor) return Answer(sink, context, {}, failureOfHalf);
     HostnameResolution result = {host, {address}, {}};
     if (const auto canonical = canonicalNames.find(host); canonical != canonicalNames.end()) {
       result.name = canonical->second.c_str();

@@ -370,7 +370,7 @@ struct HostnameSink final : VUnknown<IHostnameResolverSink> {
 
 struct SlowResolver final : VUnknown<IHostnameResolver> {
   void ResolveName(IHostnameResolverSink*, void*, const char*, uint16_t, int,
-                   IDeferredProcedureDispatcher*, int) override {}
+                   IDeferredProcedureDispatcher*) override {}
   void ResolveAddress(IHostnameResolverSink* sink, void*, const IInternetAddress*,
                       IDeferredProcedureDispatcher*) override {
     ++questions;

@@ -91,7 +91,7 @@ TEST_F(SyslogServerDestination, ReachesTheServer) {
 class SlowResolver : public VUnknown<IHostnameResolver> {
  public:
   void ResolveName(IHostnameResolverSink* sink, void* context, const char* host, uint16_t port, int,
-                   IDeferredProcedureDispatcher*, int) override {
+                   IDeferredProcedureDispatcher*) override {
     requests.push_back({VUnknownPointer<IHostnameResolverSink>::Retain(sink), context});
     names.push_back(std::string(host) + " " + std::to_string(port));
   }

@@ -259,7 +259,7 @@ TEST_F(SocketTest, AForkedProcessLeavesTheDescriptorAsItIs) {
 class FakeResolver : public VUnknown<IHostnameResolver> {
  public:
   void ResolveName(IHostnameResolverSink* sink, void* context, const char* host, uint16_t port,
-                   int protocol, IDeferredProcedureDispatcher* dispatcher, int) override {
+                   int protocol, IDeferredProcedureDispatcher* dispatcher) override {
     EXPECT_EQ(protocol, IPPROTO_TCP);
     HostnameResolution result;
     if (strcmp(host, "here") == 0) {

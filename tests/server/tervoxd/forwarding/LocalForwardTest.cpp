@@ -1,12 +1,10 @@
 #include "server/tervoxd/forwarding/LocalForward.h"
 
 #include "Library/VUtils/net/VSelectSocket.h"
-#include "server/tervoxd/forwarding/KnownAddresses.h"
 #include "server/tervoxd/forwarding/LookupTurns.h"
 #include "tests/server/session/SessionFixture.h"
 #include "tests/ssh/connection/FakeConnection.h"
 #include "tests/support/FakeSession.h"
-#include "tests/support/TemporaryFolder.h"
 
 using namespace SSH2;
 
@@ -104,56 +102,15 @@ TEST_F(LocalForwardTest, DenialsHoldForAllNamesOfTargets) {
 }
 
 TEST_F(LocalForwardTest, DenialsOutlastTheirNameServer) {
-  const TemporaryFolder folder;
-  int error;
-  ASSERT_TRUE(known_addresses::OpenTable(&error, (folder / "hosts").c_str()));
   for (const wchar_t* const entry :
        {L"N,allow,127.0.0.3/32,0", L"H,deny,host.example,0", L"N,allow,127.0.0.0/8,0"}) {
     session->portForwardFilters.AddEntry(entry);
   }
-  auto& addresses = server.resolver.addresses;
-  addresses = {{"a.example", "127.0.0.1"}, {"b.example", "127.0.0.2"}, {"c.example", "127.0.0.4"}};
-  for (const auto& [name, address] : addresses) server.resolver.names[address] = name;
   server.resolver.failure = msg::LookupSystemError;
   EXPECT_EQ(Open("127.0.0.1"), kFiltered);
   EXPECT_EQ(Open("127.0.0.3"), kNotConnected);
-
-  addresses["host.example"] = "127.0.0.1";
-  server.resolver.failureOfHalf = msg::LookupSystemError;
-  EXPECT_EQ(Open("127.0.0.2"), kFiltered);
-  server.resolver.failureOfHalf = msg::HostNotFound;
-  for (const char* const address : {"127.0.0.1", "127.0.0.4"}) {
-    addresses["host.example"] = address;
-    EXPECT_EQ(Open("127.0.0.2"), kNotConnected);
-  }
-  addresses.erase("host.example");
-  EXPECT_EQ(Open("127.0.0.1"), kFiltered);
-  EXPECT_EQ(Open("127.0.0.2"), kNotConnected);
-  EXPECT_EQ(Open("127.0.0.4"), kFiltered);
-}
-
-TEST_F(LocalForwardTest, NobodyWaitsForASilentNameServerWhoseHostsAreKnown) {
-  const TemporaryFolder folder;
-  int error;
-  ASSERT_TRUE(known_addresses::OpenTable(&error, (folder / "hosts").c_str()));
-  session->portForwardFilters.AddEntry(L"H,deny,host.example,0");
-  session->portForwardFilters.AddEntry(L"N,allow,127.0.0.0/8,0");
-  server.resolver.addresses = {
-      {"host.example", "127.0.0.1"}, {"a.example", "127.0.0.1"}, {"b.example", "127.0.0.2"}};
-  server.resolver.names = {{"127.0.0.1", "a.example"}, {"127.0.0.2", "b.example"}};
-  EXPECT_EQ(Open("127.0.0.2"), kNotConnected);
-  server.resolver.unanswered = "host.example";
-  EXPECT_EQ(Open("127.0.0.1"), kFiltered);
-  EXPECT_EQ(Open("127.0.0.2"), kNotConnected);
-}
-
-TEST_F(LocalForwardTest, NobodyNeedsToAnswerForHostsOfTheFile) {
-  session->portForwardFilters.AddEntry(L"H,deny,localhost,0");
-  session->portForwardFilters.AddEntry(L"N,allow,127.0.0.0/8,0");
-  server.resolver.addresses = {{"localhost", "127.0.0.1"}, {"b.example", "127.0.0.2"}};
-  server.resolver.names = {{"127.0.0.2", "b.example"}};
-  server.resolver.failureOfHalf = msg::LookupSystemError;
-  EXPECT_EQ(Open("127.0.0.2"), kNotConnected);
+  server.resolver.failure = msg::HostNotFound;
+  EXPECT_EQ(Open("127.0.0.1"), kNotConnected);
 }
 
 TEST_F(LocalForwardTest, ClientMayLeaveBeforeTheTargetIsFound) {
