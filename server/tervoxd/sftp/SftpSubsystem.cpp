@@ -40,7 +40,7 @@ const SftpSubsystem::RequestType SftpSubsystem::kRequests[] = {
     {SSH_FXP_EXTENDED, msg::ExtensionRequested, &SftpSubsystem::AnswerExtended},
 };
 
-const SftpSubsystem::ExtensionType SftpSubsystem::kExtensions[17] = {
+const std::vector<SftpSubsystem::ExtensionType> SftpSubsystem::kExtensions = {
     {"space-available", &SftpSubsystem::AnswerSpaceAvailable},
     {"statvfs@openssh.com", &SftpSubsystem::AnswerStatvfs},
     {"posix-rename@openssh.com", &SftpSubsystem::AnswerPosixRename},
@@ -166,9 +166,8 @@ void SftpSubsystem::OnPacket(SSHPacket& record) {
 void SftpSubsystem::AnswerExtended(uint32_t id, SSHPacket& request) {
   VString name;
   request.GetString(name);
-  const auto* const type =
-      std::ranges::find(kExtensions, std::string_view(name), &ExtensionType::name);
-  if (type != std::end(kExtensions)) return (this->*type->answer)(id, request);
+  const auto type = std::ranges::find(kExtensions, std::string_view(name), &ExtensionType::name);
+  if (type != kExtensions.end()) return (this->*type->answer)(id, request);
   const VReportMessageParams refusal = MakeMessage(msg::SftpExtensionUnknown, name);
   LogReport(topic::kFiles, refusal);
   SendStatus(id, SSH_FX_OP_UNSUPPORTED, refusal);

@@ -49,7 +49,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
     Answer answer;
   };
   static const RequestType kRequests[];
-  static const ExtensionType kExtensions[17];
+  static const std::vector<ExtensionType> kExtensions;
 
   // What is announced, and what clients may rely on.
   static constexpr uint32_t kSupportedAttributes =

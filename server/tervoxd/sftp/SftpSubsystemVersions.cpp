@@ -168,7 +168,7 @@ SSHPacket SftpSubsystem::ListCapabilities(bool isSecondForm) const {
     list.PutUInt16(0);  // ways to block others from an open file
     list.PutUInt16(0);  // and to lock parts of it
     list.PutUInt32(0);  // extensions of attributes
-    list.PutUInt32(std::size(kExtensions) + 1);
+    list.PutUInt32(static_cast<uint32_t>(kExtensions.size()) + 1);
   }
   for (const ExtensionType& extension : kExtensions) list.PutString(extension.name);
   list.PutString("check-file");  // as the drafts call both of its requests
