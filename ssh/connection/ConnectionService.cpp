@@ -53,10 +53,14 @@ bool ConnectionService::OnPacket(SSHPacket& packet) {
   }
   switch (number) {
     case SSH_MSG_GLOBAL_REQUEST:
-      isHolding_ ? Hold(packet) : OnGlobalRequest(packet);
-      return true;
     case SSH_MSG_CHANNEL_OPEN:
-      isHolding_ ? Hold(packet) : OnChannelOpen(packet);
+      if (isHolding_) {
+        Hold(packet);
+      } else if (number == SSH_MSG_CHANNEL_OPEN) {
+        OnChannelOpen(packet);
+      } else {
+        OnGlobalRequest(packet);
+      }
       return true;
     case SSH_MSG_REQUEST_SUCCESS:
     case SSH_MSG_REQUEST_FAILURE:

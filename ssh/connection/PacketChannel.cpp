@@ -129,13 +129,13 @@ void PacketChannel::OnSent(size_t bytes) {
 
 void PacketChannel::OnWindowAdjust() {
   Flush();
-  HasUnread() ? ReadKept() : FinishReading();
+  ReadKept();
 }
 
 void PacketChannel::EndDeferral() {
   assert(deferred_ > 0);  // below 0, input would wait for ever
   --deferred_;
-  HasUnread() ? ReadKept() : FinishReading();
+  ReadKept();
 }
 
 // ---- Input. ----

@@ -362,8 +362,12 @@ void Transport::CloseTransport(bool force, VReportMessageParams error) {
   ChangeState(Closed);
   output_.Close();
   if (const SocketPointer socket = std::move(socket_)) {
-    if (force) socket->Shutdown(SHUT_RD);
-    force ? socket->Close() : CloseWhenDelivered(socket);
+    if (force) {
+      socket->Shutdown(SHUT_RD);
+      socket->Close();
+    } else {
+      CloseWhenDelivered(socket);
+    }
   }
   if (const auto service = std::move(service_)) service->OnTransportClosed(error);
 

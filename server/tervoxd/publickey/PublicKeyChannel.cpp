@@ -69,7 +69,11 @@ void PublicKeyChannel::OnPacket(SSHPacket& record) {
     Log(msg::PublicKeyRequestUnknown, name);
     return SendStatus(StatusCode::RequestNotSupported);
   }
-  type->concernsKeys ? AnswerAsUser(*type, record) : (this->*type->answer)(record);
+  if (type->concernsKeys) {
+    AnswerAsUser(*type, record);
+  } else {
+    (this->*type->answer)(record);
+  }
 }
 
 void PublicKeyChannel::AnswerAsUser(const Request& type, SSHPacket& request) try {

@@ -40,7 +40,11 @@ bool ScpDownload::MakeStep() {
   if (step_ == Step::SendData) return SendData();
   if (step_ != Step::ChooseItem) return TakeKeptAnswer();
   if (!client_.HasRoom() || files_.GetSession().IsEnding()) return false;
-  directories_.empty() ? ChooseItem() : ChooseFromDirectory();
+  if (directories_.empty()) {
+    ChooseItem();
+  } else {
+    ChooseFromDirectory();
+  }
   return true;
 }
 
@@ -76,7 +80,11 @@ bool ScpDownload::TakeKeptAnswer() {
 void ScpDownload::EndWithoutAnswer() {
   const bool isAllSent =
       step_ == Step::AnswerToEnd && IsLastPath() && directories_.empty() && line_.empty();
-  isAllSent ? CloseItem(0) : Abandon();
+  if (isAllSent) {
+    CloseItem(0);
+  } else {
+    Abandon();
+  }
   client_.End();
 }
 

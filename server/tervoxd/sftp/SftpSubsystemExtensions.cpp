@@ -162,7 +162,8 @@ void SftpSubsystem::AnswerGetTempFolder(uint32_t id, SSHPacket&) {
   VString path;
   SftpAttrib attributes(version_);
   const Status found = FindTempFolder(path, attributes);
-  found ? SendName(id, path, attributes) : SendStatus(id, found);
+  if (!found) return SendStatus(id, found);
+  SendName(id, path, attributes);
 }
 
 void SftpSubsystem::AnswerMakeTempFolder(uint32_t id, SSHPacket& request) {

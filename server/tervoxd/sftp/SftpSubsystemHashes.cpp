@@ -34,7 +34,8 @@ void SftpSubsystem::AnswerCheckFileName(uint32_t id, SSHPacket& request) {
   files_->CreateFile(path, OpenRequest(), waiter.GetCompletion(handle));
   if (const Status opened = waiter.Wait(); !opened) return SendStatus(id, opened);
   auto* const file = dynamic_cast<IFileHandle*>(handle->Get());
-  file ? SendHashes(id, *file, wanted) : SendStatus(id, Status(EISDIR));
+  if (!file) return SendStatus(id, Status(EISDIR));
+  SendHashes(id, *file, wanted);
 }
 
 // The client's first choice among those that the server offers; empty when there is none.

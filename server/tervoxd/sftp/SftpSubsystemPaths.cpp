@@ -54,7 +54,11 @@ void SftpSubsystem::AnswerLStat(uint32_t id, SSHPacket& request) {
 StatusCompletion SftpSubsystem::MakeChangeAnswer(uint32_t id, const VString& path,
                                                  const SftpAttrib& attributes) {
   return [=, this, turn = Turn(*this)](const Status& status) {
-    status ? LogChanges(attributes, path) : Log(msg::SftpNotChanged, path, status);
+    if (status) {
+      LogChanges(attributes, path);
+    } else {
+      Log(msg::SftpNotChanged, path, status);
+    }
     SendStatus(id, status);
   };
 }
@@ -112,10 +116,8 @@ void SftpSubsystem::AnswerRemove(uint32_t id, SSHPacket& request) {
   if (IsDenied(id, sftp_command::kRemove, path)) return;
   files_->DeleteFile(
       path, [=, this, turn = Turn(*this)](const Status& status, const std::wstring& reason) {
-        if (!status) {
-          reason.empty() ? Log(msg::SftpFileNotDeleted, path, status)
-                         : Log(msg::SftpFileNotDeletedFor, path, reason, status);
-        }
+        if (!status && reason.empty()) Log(msg::SftpFileNotDeleted, path, status);
+        if (!status && !reason.empty()) Log(msg::SftpFileNotDeletedFor, path, reason, status);
         SendStatus(id, status);
       });
 }
