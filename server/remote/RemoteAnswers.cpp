@@ -1,7 +1,5 @@
 #include "server/remote/RemoteAnswers.h"
 
-#include <cerrno>
-
 #include "server/vfs/SystemPath.h"
 #include "ssh/sftp/SftpAttribVersions.h"
 
@@ -23,11 +21,6 @@ SftpChannel::StatSink ToStatSink(AttribCompletion done, uint32_t version) {
     if (attributes) attributes = ConvertFromServer(std::move(*attributes), version);
     done(ToStatus(report), std::move(attributes));
   };
-}
-
-Status CheckMode(const SftpAttrib& wanted, uint32_t refused) {
-  const bool isRefused = wanted.Has(sftp_attr::kPermissions) && (wanted.permissions & refused) != 0;
-  return Status(isRefused ? EPERM : 0);
 }
 
 bool ToServerPath(const SftpChannel& channel, VString& path) {

@@ -14,10 +14,9 @@ SSH2::SftpChannel::StatusSink ToStatusSink(StatusCompletion done);
 // The completion gets attributes of that version.
 SSH2::SftpChannel::StatSink ToStatSink(AttribCompletion done, uint32_t version);
 
-// With these bits a program would run as the account of the root, or with its group.
+// With these bits a program would run as the account of the root, or with its group. They are left
+// out of what a client sets.
 constexpr uint32_t kIdentityBits = S_ISUID | S_ISGID;
-// Refuses to set those of them.
-Status CheckMode(const SSH2::SftpAttrib& wanted, uint32_t refused = kIdentityBits);
 
 // Names are UTF-8 here. A server before version 4 is taken to have the bytes that a local file
 // would. False, with the last error set, for a path that can't be encoded.

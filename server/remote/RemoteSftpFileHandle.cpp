@@ -125,7 +125,6 @@ void RemoteSftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
 void RemoteSftpFileHandle::SendAttributes(const SSH2::SftpAttrib& attributes,
                                           StatusCompletion done) {
   if (file_->IsClosed()) return done(Status(EBADF));
-  if (const Status allowed = CheckMode(attributes); !allowed) return done(allowed);
   traffic_->Flush();
   if (attributes.Has(SSH2::sftp_attr::kSize)) {
     // The file would be as long as if all had come.
@@ -137,7 +136,9 @@ void RemoteSftpFileHandle::SendAttributes(const SSH2::SftpAttrib& attributes,
       done(cut);
     };
   }
-  file_->GetChannel().FSetStat(*file_, attributes, ToStatusSink(Later(std::move(done))));
+  SSH2::SftpAttrib wanted = attributes;
+  wanted.permissions &= ~kIdentityBits;
+  file_->GetChannel().FSetStat(*file_, wanted, ToStatusSink(Later(std::move(done))));
 }
 
 // ---- The end. ----

@@ -149,8 +149,8 @@ void SftpVirtualRootConnection::LStat(const VString& path, uint32_t attributes,
 void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& attributes,
                                         StatusCompletion done) {
   Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto answer) {
-    Status allowed = CheckMode(attributes, S_ISUID);
-    if (allowed && IsCommonRoot(there) && attributes.SetsAccess()) allowed = Status(EACCES);
+    Status allowed;
+    if (IsCommonRoot(there) && attributes.SetsAccess()) allowed = Status(EACCES);
     if (attributes.Has(sftp_attr::kSize)) {
       if (allowed) allowed = CheckWritten(there);
       ReadAhead::OnChange(*traffic_, attributes.size);
@@ -159,19 +159,20 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
     const auto change = [=, this](const SftpAttrib& changes) {
       channel_->SetStat(there, changes, ToStatusSink(answer));
     };
-    const bool keepsFolders =
-        attributes.SetsAccess() && !files_->MayChangeFolders(/*areLocal=*/false);
-    const Status forFiles = CheckMode(attributes, S_ISGID);
-    if (forFiles && !keepsFolders) return change(attributes);
+    SftpAttrib wanted = attributes;
+    wanted.permissions &= ~S_ISUID;
+    const bool keepsFolders = wanted.SetsAccess() && !files_->MayChangeFolders(/*areLocal=*/false);
+    const bool setsGroupId = wanted.Has(sftp_attr::kPermissions) && wanted.permissions & S_ISGID;
+    if (!setsGroupId && !keepsFolders) return change(wanted);
     // A folder hands on its group, and may be another's.
     channel_->LStat(there, sftp_attr::kPermissions,
                     [=](const SftpReport& report, const auto& found) {
                       if (!found) return answer(ToStatus(report));
                       const bool isFolder = found->type == SftpFileType::Directory;
-                      if (!isFolder && !forFiles) return answer(Status(EPERM));
-                      SftpAttrib wanted = attributes;
-                      if (isFolder && keepsFolders) wanted.DropAccess();
-                      change(wanted);
+                      SftpAttrib changes = wanted;
+                      if (!isFolder) changes.permissions &= ~kIdentityBits;
+                      if (isFolder && keepsFolders) changes.DropAccess();
+                      change(changes);
                     });
   });
 }

@@ -247,8 +247,7 @@ class BehindSshdTest(remote.RemoteTest):
                 (client.rename, "/far/file", "/far/..\\out"),
                 (client.open, "/far/harmless", "r+"), (client.truncate, "/far/harmless", 0),
                 (client.chmod, "/far", 0o700), (client.chmod, "/far/up", 0o700),
-                (lambda path: client.open(path).chmod(0o400), "/far/up"),
-                (client.chmod, "/far/file", 0o4755)):
+                (lambda path: client.open(path).chmod(0o400), "/far/up")):
             with self.subTest(arguments), self.assertRaises(OSError) as refusal:
                 operation(*arguments)
             self.assertEqual(refusal.exception.errno, errno.EACCES, arguments)
@@ -260,6 +259,8 @@ class BehindSshdTest(remote.RemoteTest):
                 operation(*arguments)
         self.assertCountEqual(os.listdir(self.far), ["file", "b.exe", "harmless", "up"])
         self.assertEqual(client.open("/fixed/file").read(), b"kept")
+        client.chmod("/far/file", 0o6755)
+        self.assertEqual(os.stat(f"{self.far}/file").st_mode, 0o100755)
 
     def test_nobody_shuts_the_folders_of_others(self):
         """All work there under one account."""
