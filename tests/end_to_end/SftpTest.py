@@ -177,6 +177,7 @@ class SftpTest(tervox.DaemonTest):
         files.utime("file", (1, 981_173_106))
         self.assertEqual(files.stat("file").st_mtime, 981_173_106)
         self.assertRaises(FileNotFoundError, files.stat, "missing")
+        self.daemon.wait_for_log(r"dbg ,\d+: Failed to stat file: 'missing'")
         files.mkdir("folder")
         # The folder of a new one may be made last.
         files._async_request(type(None), paramiko.sftp.CMD_MKDIR, "late/new", 0)
