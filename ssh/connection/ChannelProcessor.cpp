@@ -157,8 +157,9 @@ bool ChannelProcessor::OnPacket(SSHPacket& packet) {
   const bool isExpected = isAnswer ? state_ == State::OpenSent || state_ == State::CloseWhileOpening
                                    : state_ == State::Open || state_ == State::CloseSent;
   if (!isExpected) {
-    // A message for an earlier channel of this number may arrive late, and is ignored. So is what a
-    // peer asks for before he has answered the open: there is no number yet to refuse it by.
+    // A message for an earlier channel of this number may arrive late, and is ignored. So is a
+    // request that the peer sends before it has answered the open: without the peer's channel
+    // number it can't be refused.
     const bool isEarly = number == SSH_MSG_CHANNEL_REQUEST && state_ == State::OpenSent;
     IPacketPump* const pump = isEarly || MayComeAfterClose(number) ? nullptr : GetPump();
     if (pump) pump->OnInvalidPacket(packet);
@@ -371,7 +372,7 @@ void ChannelProcessor::SendFailure(bool wantReply) {
 
 void ChannelProcessor::SendReply(uint8_t number, bool wantReply) {
   if (!wantReply || state_ != State::Open) return;
-  // The peer takes replies in the order of his requests: a second one would answer the next.
+  // The peer takes replies in the order of its requests: a second one would answer the next.
   assert(unansweredRequests_ > 0);
   --unansweredRequests_;
   SendPacket(CreateMessage(number));

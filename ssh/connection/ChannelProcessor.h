@@ -16,7 +16,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
 
   // ---- The peer's open, as the connection deals with it. ----
   void ReadOpen(SSHPacket& open);   // from after the type
-  void OfferOpen(SSHPacket& open);  // to the sink, who answers it
+  void OfferOpen(SSHPacket& open);  // to the sink, which answers it
   // Rejects the open and tells the sink. Does nothing when the open was answered already.
   void Refuse(OpenFailure reason, const VReportMessageParams& text);
 

@@ -171,7 +171,7 @@ void PacketChannel::ResumeInput() {
 }
 
 void PacketChannel::ReadKept() {
-  if (isReading_) return;  // whoever reads goes on
+  if (isReading_) return;  // the call in progress goes on
   const auto self = VUnknownPointer<PacketChannel>::Retain(this);
   do {
     SSHPacket::Bytes data;

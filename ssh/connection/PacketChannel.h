@@ -41,8 +41,8 @@ class IQueueProgress : public IUnknown {
 // Input stops while the sink has paused it, has deferred a thousand replies, or several MiB are
 // unsent. Only delivered bytes are returned to the peer's window, so the window bounds the backlog.
 //
-// When the channel closes, the backlog is still delivered, for two seconds at most. That of a peer
-// who wasn't reading his replies is dropped.
+// When the channel closes, the backlog is still delivered, for two seconds at most. If the peer
+// wasn't reading its replies, the backlog is dropped.
 class PacketChannel final : public VUnknown<IChannelSink> {
  public:
   // An access list of 1,500 entries. The peer may leave one unfinished in each of 1,024 channels.
@@ -64,8 +64,8 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   // Sends a record; its first four bytes are overwritten with its length.
   void QueuePacket(SSHPacketPointer record, IQueueProgress* progress = nullptr);
   size_t GetQueuedBytes() const { return unsent_; }  // not sent yet
-  // For a reply that will come after those to later records. The peer's EOF doesn't close the
-  // channel before it.
+  // Announces a reply that is queued after the replies to later records. The peer's EOF doesn't
+  // close the channel before it.
   void DeferReply() { ++deferred_; }
   void EndDeferral();  // it has been queued
 

@@ -376,7 +376,7 @@ void TcpChannel::OnWrite(void*, SocketStatus status, IBuffer* buffer, uint64_t) 
   if (status != 0) {
     OnSocketFailed(L"RECV[%1!u!]: error writing data: %2", status);
     // These bytes will never be written, but the peer may go on sending: what the socket sent
-    // before it failed is still on its way to him.
+    // before it failed is still on its way to the peer.
     for (const auto& lost : std::exchange(unwritten_, {})) Acknowledge(lost->GetDataLength());
   }
   WriteNext();
@@ -430,8 +430,8 @@ void TcpChannel::EndWhatIsDone() {
   }
 }
 
-// What the peer sent before his CLOSE is still written to the socket. Ours answers only after that,
-// because a client takes it to mean that all has arrived.
+// What the peer sent before its CLOSE is still written to the socket. Our CLOSE answers only after
+// that, because a client takes it to mean that all has arrived.
 void TcpChannel::OnClose(const IReportMessageParams&) {
   sink_.Release();
   if (DelaysClose()) unansweredClose_ = channel_;

@@ -145,7 +145,7 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   // From the socket to the peer.
   std::deque<VUnknownPointer<IBuffer>> received_;
   size_t unsent_ = 0;       // bytes of them
-  size_t sentOfFirst_ = 0;  // and of the first one, those that are sent
+  size_t sentOfFirst_ = 0;  // bytes of the first buffer that are sent
   size_t sending_ = 0;      // bytes of the packet that is being encoded
   bool isQueued_ = false;   // the transport has this packet
   bool hasSocketEnded_ = false;
@@ -159,7 +159,7 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   std::optional<PendingOutput> pending_;
   VUnknownPointer<IChannelProcessor> unansweredClose_;
 
-  bool hasFailed_ = false;  // the socket, one way or the other
+  bool hasFailed_ = false;  // reading from the socket or writing to it
 };
 
 }  // namespace SSH2

@@ -3,8 +3,6 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <cerrno>
-
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/Retry.h"
 #include "ssh/sftp/SftpAttrib.h"

@@ -73,7 +73,7 @@ bool FindAccount(const VUnicodeString& account, uint32_t* id, bool isGroup) {
       const passwd* entry = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);
       if (entry) return *id = entry->pw_uid, true;
     }
-    if (errno != 0 && errno != ENOENT && errno != ESRCH) return false;  // nobody could say
+    if (errno != 0 && errno != ENOENT && errno != ESRCH) return false;  // the look-up failed
   }
   return Fail(isGroup ? msg::SftpGroupUnknown : msg::SftpUserUnknown);
 }

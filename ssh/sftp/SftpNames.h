@@ -11,8 +11,8 @@ inline constexpr uint32_t kNoId = UINT32_MAX;
 // Accounts by the names that SFTP has for them: «ann@localhost», «ANONYMOUS@» for some special
 // ones, «1234@{UID}» for an id without an account.
 VUnicodeString SftpNameFromId(uint32_t id, bool isGroup);
-// «ann», if this process has lately asked for that name; else nothing. For clients, who are not to
-// learn the names of all accounts.
+// «ann», if this process has lately looked up that name; else nothing, so that clients don't learn
+// the names of all accounts.
 VUnicodeString SftpShownName(uint32_t id, bool isGroup);
 // False with the reason in the last error; the id is then kNoId, as it is for an empty name.
 bool SftpIdFromName(const VUnicodeString& name, uint32_t* id, bool isGroup);

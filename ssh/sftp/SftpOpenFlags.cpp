@@ -19,7 +19,7 @@ uint32_t ToOldOpenFlags(uint32_t access, uint32_t flags) {
 
   uint32_t old = kByDisposition[flags & open_flag::kDispositionMask];
   if (access & kAnyWriting) old |= kWriting;
-  // A server that only takes uploads refuses whoever asks to read too.
+  // A server that only takes uploads refuses a client that asks to read too.
   if (access & file_access::kReadData || !(old & kWriting)) old |= kReading;
   if (flags & (open_flag::kAppend | open_flag::kAppendAtomic)) old |= kAppending;
   if (flags & open_flag::kTextMode) old |= kText;

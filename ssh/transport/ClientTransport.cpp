@@ -11,7 +11,7 @@ namespace SSH2 {
 
 static constexpr char kLogInService[] = "ssh-userauth";
 
-// Stands between the transport and whoever answers, perhaps when the transport is long closed.
+// Passes on the answer about a host key, which may come when the transport is long closed.
 class HostKeyQuestion final : public VUnknown<IHostkeyProcessor> {
  public:
   explicit HostKeyQuestion(ClientTransport* asker)

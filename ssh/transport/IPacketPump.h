@@ -29,8 +29,8 @@ class IPacketPump : public IRemoteCapabilities, public IDebugOutput {
   // Queued; held back while keys are exchanged. Dropped once the transport is closing.
   virtual void SendPacket(ISSHPacket* packet) = 0;
   void SendPacket(const SSHPacketPointer& packet) { SendPacket(packet.Get()); }
-  // The same for a channel's packet, which waits behind those of its own channel only. `turn` is
-  // the channel's: it adds there how many bytes it sends, and who has sent the fewest comes first.
+  // The same for a channel's packet, which waits behind those of its own channel only. The channel
+  // adds to `turn` how many bytes it sends, and the channel that has sent the fewest comes first.
   virtual void SendInTurn(ISSHPacket* packet, uint64_t& /*turn*/) { SendPacket(packet); }
   // Between the two, packets share socket writes as far as they fit.
   virtual void HoldOutput() = 0;

@@ -91,8 +91,8 @@ void KexDriver::OnKexInit(SSHPacket& packet, uint32_t sequence) {
   peer_ = {};
   peer_.Read(packet);
   peerKexInit_.assign(packet.GetView().begin(), packet.GetView().end());
-  // Strict key exchange is agreed on once. It promises that nothing came before this message, which
-  // somebody in between could have put there.
+  // Strict key exchange is agreed on once. It promises that no message came before this one, where
+  // an attacker on the way could have inserted it.
   if (sessionId_.empty()) {
     strict_ = HasAlgorithm(peer_.kexMethods, IsServer() ? kStrictKexClient : kStrictKexServer);
     if (strict_ && sequence != 0) return transport_.OnStrictKexViolation(packet);

@@ -14,8 +14,8 @@ namespace SSH2 {
 static size_t GetCountedSize(const ISSHPacket& packet) {
   constexpr size_t kOverhead = 256, kOverheadOfData = 16;
   const uint8_t number = packet.GetMessageNumber();
-  // The peer's windows limit the data, but not in how many pieces he has it sent. Only a great many
-  // count: he may be about to stop the program that sends them.
+  // The peer's windows limit the data, but not the number of messages that carry it. Only a great
+  // many count: the peer may be about to stop the program that sends them.
   if (number == SSH_MSG_CHANNEL_DATA || number == SSH_MSG_CHANNEL_EXTENDED_DATA) {
     return kOverheadOfData;
   }
@@ -81,7 +81,7 @@ bool PacketOutput::IsIdle() const {
          transportQueue_.empty() && (serviceQueue_.empty() || holdsServices_);
 }
 
-// Packets that are sent while this runs, by those who hear that theirs went out, only queue.
+// A sender that is told here that its packet went out may send the next one, which is only queued.
 void PacketOutput::Pump() {
   if (std::exchange(pumping_, true)) return;
   do {

@@ -9,7 +9,7 @@
 
 namespace SSH2 {
 
-// RFC 4253 has everybody take packets of up to kStandardPacketSize. Some peers send longer ones, so
+// RFC 4253 has each side take packets of up to kStandardPacketSize. Some peers send longer ones, so
 // only what is longer than this many of them ends the connection.
 static constexpr size_t kPatience = 8;
 static constexpr size_t kLongestPayload = (kStandardPacketSize - kLengthSize) * kPatience;
@@ -96,9 +96,9 @@ PacketReader::Result PacketReader::TakePayload(uint8_t* packet) {
   return Result::Packet;
 }
 
-// Whoever can change a packet of a CBC cipher could learn what a block of it says from the moment
-// and the kind of our answer. There all failures look alike, and show only when as many bytes have
-// come as the longest packet has.
+// An attacker who changes a packet of a CBC cipher could learn what a block of it says from the
+// time and the kind of our answer. So with CBC all failures look alike, and show only when as many
+// bytes have come as the longest packet has.
 PacketReader::Result PacketReader::Fail(Result reason, size_t available) {
   packetSequence_ = sequence_;
   if (!keys_.cipher->IsCbc() || keys_.IsLengthApart()) return reason;

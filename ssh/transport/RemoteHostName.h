@@ -7,7 +7,7 @@
 
 namespace SSH2 {
 
-// The peer's host name, looked up once for everybody who asks.
+// The peer's host name, looked up once for all callers.
 class RemoteHostName {
  public:
   explicit RemoteHostName(IDebugOutput& trace) : trace_(trace) {}
@@ -29,7 +29,7 @@ class RemoteHostName {
   IDebugOutput& trace_;
   bool resolved_ = false;
   VString name_;
-  VString recorded_;  // from a look-up that nobody waited for: that of the address to connect to
+  VString recorded_;  // from the look-up of the address to connect to, which has no waiters
   std::vector<Waiter> waiters_;
 };
 

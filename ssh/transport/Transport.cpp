@@ -121,8 +121,8 @@ bool Transport::MustPeerWait() {
   if (kex_.IsWaitingForCandidates()) return true;
   const size_t waiting = output_.GetWaitingSize();
   if (!kex_.IsInProgress()) return waiting >= kMostWaiting;
-  // During a key exchange answers wait for the new keys, and those for the peer's next message: to
-  // stop reading would block both sides for ever.
+  // During a key exchange answers wait for the new keys, and the new keys for the peer's next
+  // message: to stop reading would block both sides for ever.
   if (waiting < kMostWaitingInKeyExchange) return false;
   Disconnect(DisconnectReason::KeyExchangeFailed, VReportMessageParams(msg::KeyExchangeFailed));
   return true;
@@ -250,7 +250,7 @@ void Transport::SendInTurn(ISSHPacket* packet, uint64_t& turn) {
   // Some answers of a server come later, and it asks little itself. A client must go on reading,
   // whatever it still has to ask: the server waits for that.
   const bool isAnswer = isDispatching_ || IsServer();
-  // Who has sent nothing for a while has saved up no turns.
+  // A channel that has sent nothing for a while doesn't get ahead of the others for it.
   turn = std::max(turn, output_.GetTurn());
   output_.SendServicePacket(packet, isAnswer ? PacketOutput::Kind::Answer : PacketOutput::Kind::Own,
                             turn);

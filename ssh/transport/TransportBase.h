@@ -122,7 +122,7 @@ class TransportBase : public VUnknown<Faces> {
   bool isUnreadable_ = false;  // a packet was damaged: all further input is dropped
 
   CloseInitiator closeInitiator_ = CloseInitiator::Nobody;
-  VReportMessageParams closeReason_;  // of the first DISCONNECT, whoever sent it
+  VReportMessageParams closeReason_;  // of the first DISCONNECT, ours or the peer's
   VFileTime connectTime_ = VGetMonotonicTime();
   uint64_t bytesSent_ = 0;
   uint64_t bytesReceived_ = 0;

@@ -269,8 +269,8 @@ void Transport::OnNewKeys(SSHPacket&) {
   AcknowledgeNow();
 }
 
-// After what isn't answered: the peer's system may hold back his next small packet until it knows
-// that this one came, which it would hear 40 ms later.
+// For a message that gets no answer: the peer's system may hold back its next small packet until
+// this one is acknowledged, which our system would do 40 ms later.
 void Transport::AcknowledgeNow() {
   const int on = 1;
   if (socket_) socket_->SetOption(TCP_QUICKACK, &on, sizeof on, IPPROTO_TCP);

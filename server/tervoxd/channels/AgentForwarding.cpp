@@ -57,7 +57,7 @@ bool AgentForwarding::Listen() {
   return listener_->Listen(*address);
 }
 
-// Removed in the user's identity: he may have put a link to others' files in their place.
+// Removed in the user's identity, as the user may have put a link to others' files in their place.
 AgentForwarding::~AgentForwarding() {
   listener_->Close();
   if (folder_.IsEmpty()) return;

@@ -5,7 +5,7 @@
 #include "server/tervoxd/channels/ClientListener.h"
 
 // The client's SSH agent for the programs of one session channel, as long as it lives: a socket in
-// a folder that nobody but the user can enter.
+// a folder that only the user can enter.
 class AgentForwarding {
  public:
   // Null on failure, which is logged.

@@ -124,7 +124,7 @@ void ProgramRelay::OnCanRead(int stream) {
   }
   if (count == -1 && errno == EAGAIN) return;
   if (count == -1 && errno != EIO) LogFailure(L"SessionChannelUnix::OnCanRead");
-  // Somebody has hung the terminal up, as «login» does before it opens it again.
+  // A program has hung the terminal up, as «login» does before it opens it again.
   if (HasTerminal()) return GetSelector()->SetReadInterest(stream, false);
   CloseStream(stream);
   FinishIfDone();

@@ -87,8 +87,8 @@ void SessionChannelUnix::OnEof() {
   if (relay_) relay_->EndInput();
 }
 
-// A subsystem may keep the channel until a remote root has answered, longer than there is a
-// connection on which the user's programs could reach his client.
+// A subsystem may keep the channel until a remote root has answered, though the connection on which
+// the user's programs reach the client's display and agent has ended.
 void SessionChannelUnix::OnPeerLeft() {
   x11_.reset();
   agent_.reset();
@@ -244,8 +244,9 @@ void SessionChannelUnix::AnswerAgent(SSHPacket&, RequestReply& reply) {
 
 // ---- What runs. ----
 
-// The real user counts as well: root's could end what sudo runs for the client. This process never
-// has that of a client, who could then stop it while others wait for it.
+// kill(2) also looks at the sender's real user, and as root this process could end what sudo runs
+// for the client. It never takes the client's real user itself, as the client could then stop it
+// while other sessions wait for it. So a child sends the signal.
 static bool SendAsRealUser(pid_t to, int signal) {
   const pid_t child = fork();
   if (child == 0) {
@@ -257,7 +258,7 @@ static bool SendAsRealUser(pid_t to, int signal) {
          WIFEXITED(status) && WEXITSTATUS(status) == EXIT_SUCCESS;
 }
 
-// Clients' libraries end their commands so. To what a key runs the user has no say in that.
+// Clients' libraries end their commands with signals. A command that the key prescribes gets none.
 void SessionChannelUnix::AnswerSignal(SSHPacket& request, RequestReply& reply) {
   static constexpr struct {
     std::string_view name;
@@ -276,7 +277,7 @@ void SessionChannelUnix::AnswerSignal(SSHPacket& request, RequestReply& reply) {
   });
 }
 
-// Of the key that the user has logged in with.
+// An attribute of the key that the user has logged in with.
 std::optional<VString> SessionChannelUnix::GetKeyAttribute(const wchar_t* name) const {
   const SSH2::PublicKey* const key = session_->GetUser()->GetAuthenticatedKey();
   VUnicodeString value;
@@ -303,8 +304,8 @@ void SessionChannelUnix::AnswerShell(SSHPacket&, RequestReply& reply) {
   if (isRunning && terminal_) GreetUser();
 }
 
-// What another scp runs here. Without a direction it is a command like any other, which copies from
-// here to somewhere else.
+// Whether the client's own scp has sent the command. Without -t or -f, scp is a command like any
+// other, which copies from here to somewhere else.
 static bool IsForScpClient(const VArray<VString>& words) {
   constexpr std::string_view kTakesValue = "cDFiJlMoPSX";
   for (size_t i = 1; i < words.GetCount(); ++i) {

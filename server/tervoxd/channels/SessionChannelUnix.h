@@ -97,7 +97,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   SSH2::IPacketPump& pump_;
   VUnknownPointer<SSH2::IChannelProcessor> channel_;  // null once it is closed
   EnvironmentTable environment_;
-  size_t clientVariables_ = 0, clientVariablesSize_ = 0;  // that he has set in it
+  size_t clientVariables_ = 0, clientVariablesSize_ = 0;  // that the client has set
   std::unique_ptr<Terminal> terminal_;
   std::unique_ptr<X11Forwarding> x11_;
   std::unique_ptr<AgentForwarding> agent_;

@@ -84,7 +84,7 @@ bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VSt
 }
 
 // Logs a failed step of the child in the channel's own messages; false for a step that has none.
-// `notice` gets what the user is to read on his standard error.
+// `notice` gets the text for the program's standard error.
 bool SessionChannelUnix::LogStartFailure(uint32_t step, int error, const VString& path,
                                          VUnicodeString& notice) const {
   const VUnicodeString home = session_->GetUser()->GetHomeDirectory(/*create=*/false);

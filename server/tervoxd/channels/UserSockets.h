@@ -3,6 +3,6 @@
 #include "Library/VUtils/net/ISocket.h"
 #include "server/interfaces/IUser.h"
 
-// Sockets that belong to the user, with all that they accept, so that firewalls and ident don't
-// take him for the daemon.
+// Sockets that belong to the user, as do the connections that they accept. So firewalls and ident
+// don't take them for the daemon's.
 SocketFactory GetUserSockets(const UserPointer& user);

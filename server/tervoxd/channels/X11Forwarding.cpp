@@ -25,8 +25,8 @@ X11Forwarding::X11Forwarding(IClientSession& session, SSH2::IPacketPump& pump,
   listener_ = MakeObject<ClientListener>(session, pump, offer);
 }
 
-// Anything else could be more commands to xauth. Longer ones than any display has might not fit
-// into its pipe, and hold the session while it doesn't read.
+// Other characters could give xauth more commands. Longer texts than any display has might not fit
+// into its pipe, and would hold up the session until xauth reads them.
 static bool IsSafeForXAuth(const X11Forwarding::Request& request) {
   constexpr std::string_view kHexadecimal = "0123456789ABCDEFabcdef";
   constexpr std::string_view kPlain =
@@ -135,7 +135,7 @@ void X11Forwarding::SaveCookie(const EnvironmentTable& environment) const {
   const bool isTold =
       write(xauth.input, command.c_str(), command.size()) == ssize_t(command.size());
   close(std::exchange(xauth.input, -1));
-  // It ends at once, unless somebody else keeps the user's file locked.
+  // xauth ends at once, unless another process keeps the user's file locked.
   constexpr int kPatienceMs = 2000;
   pollfd end = {xauth.output, 0, 0};
   if (isTold && !session_.IsEnding()) poll(&end, 1, kPatienceMs);

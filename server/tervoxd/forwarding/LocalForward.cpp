@@ -56,7 +56,7 @@ static AddressPointer GetRealAddress(const AddressPointer& address) {
 }
 
 // The resolver's alias joins the first label that was asked for with the domain that was found. For
-// a full name that is one that nobody has looked up: with a domain of his own, a client could give
+// a full name that is a name that was never looked up: a client with a domain of its own could give
 // any host any name in the host's domain.
 static std::vector<VString> GetAliases(VString asked, const HostnameResolution& found) {
   asked.TrimRight('.');

@@ -9,9 +9,9 @@
 VUnknownPointer<IUnknown> CreateLocalForward(SSH2::ITransportSink* session, SSH2::IPacketPump& pump,
                                              SSH2::IChannelProcessor& channel);
 
-// Connects a channel to the host that the client names, if he may. The filter judges each address
-// that the host has; those that it allows are tried one after the other. What it denies by name is
-// denied by whatever other name or number the client asks for it.
+// Connects a channel to the host that the client names, if the user may. The filter judges each
+// address that the host has; the allowed ones are tried one after the other. A host that the filter
+// denies by name is also denied by its other names and by its addresses.
 class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
  public:
   explicit LocalForward(IClientSession& session) : session_(SessionPointer::Retain(&session)) {}

@@ -11,7 +11,7 @@ class RemoteForward : public IListenSocketSink, public SSH2::ITcpChannelSink {};
 // One port on which the server listens for a client, on one address or more.
 class RemoteForward final : public VUnknown<Interface::RemoteForward> {
  public:
-  // The client knows the forward by the host that he has named, and expects that very text.
+  // The client knows the forward by the host that it has named, and expects that very text.
   RemoteForward(IClientSession& session, SSH2::IPacketPump& pump, const VString& host)
       : session_(SessionPointer::Retain(&session)), pump_(pump), host_(host) {}
 

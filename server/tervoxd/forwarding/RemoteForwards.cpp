@@ -50,7 +50,7 @@ void RemoteForwards::Add(SSHPacket& request, bool wantReply) {
   Reply(wantReply, SSH2::SSH_MSG_REQUEST_SUCCESS, place.port == 0 ? forward->GetPort() : 0);
 }
 
-// Where connections are taken for the host that a client names. Empty for what is no address.
+// The addresses to listen at for the host that a client names. Empty if that is no address.
 static std::vector<AddressPointer> GetListenAddresses(const VString& host) {
   std::vector<const char*> texts = {host.c_str()};
   if (host.IsEmpty()) texts = {"::", "0.0.0.0"};

@@ -104,7 +104,7 @@ void PublicKeyChannel::AnswerAdd(SSHPacket& request) {
   }
   const auto key = ReadKey(request);
   if (!key) return;
-  // Of an account whose password everybody knows, nobody is to keep a key of his own.
+  // A key would let its owner in for good where the account's password is public.
   if (!IsMethodAllowed("publickey", *session_->GetConfig())) {
     return SendStatus(StatusCode::AccessDenied, VReportMessageParams(EACCES));
   }
@@ -202,7 +202,7 @@ std::unique_ptr<SSH2::PublicKey> PublicKeyChannel::ReadKey(SSHPacket& request) {
   return key;
 }
 
-// False also for one that must be heeded, and can't be.
+// False also for a critical attribute that isn't supported.
 bool PublicKeyChannel::ReadAttributes(SSHPacket& request, SSH2::PublicKey& key) {
   bool overwrites, isCritical;
   uint32_t count;

@@ -240,7 +240,7 @@ void SftpSubsystem::SendStatus(uint32_t id, const Status& status) {
   static const VReportMessageParams missing(msg::SftpNoSuchFile);
   if (code == SSH_FX_NO_SUCH_FILE) return SendStatus(id, code, missing);
   if (!status) return SendStatus(id, code, status.GetReport());
-  // Most uploads are long rows of these.
+  // An upload gets one for each write, so the text is made only once.
   static const VReportMessageParams success(msg::SftpSuccess);
   SendStatus(id, code, success);
 }

@@ -123,7 +123,7 @@ void SftpSubsystem::AnswerHomeDirectory(uint32_t id, SSHPacket& request) {
   SendNameOfDirectory(id, path, SftpAttrib(version_));
 }
 
-// With its attributes, or those that are given where they can't be found out.
+// With the directory's attributes, or `fallback` if they can't be found out.
 void SftpSubsystem::SendNameOfDirectory(uint32_t id, const VString& path,
                                         const SftpAttrib& fallback) {
   files_->Stat(path, sftp_attr::kAccessTime | sftp_attr::kModifyTime,

@@ -99,7 +99,7 @@ void SftpSubsystem::AnswerOpen(uint32_t id, SSHPacket& request) {
 Status SftpSubsystem::ReadOldOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open) {
   uint32_t flags;
   request.GetUInt32(&flags);
-  // First, for the flags also tell which kind of transfer has failed.
+  // Before the attributes: if they can't be read, the flags tell which kind of transfer has failed.
   const Status translated =
       FileSystemHandle::TranslateOpenFlags(flags, *session_->GetConfig(), open);
   if (const Status read = ReadAttributes(id, request, open.attributes); !read) return read;
@@ -226,7 +226,7 @@ void SftpSubsystem::OnStreamEnd() {
   write.file->Confirm(
       [write, self = VUnknownPointer<SftpSubsystem>::Retain(this)](const Status& confirmed) {
         const Status& status = write.status ? confirmed : write.status;
-        // For a client who has left, what the file's close records is enough.
+        // If the client has left, what the file's close records is enough.
         if (!status && status.GetId() != ECANCELED) {
           self->Log(msg::SftpNotWritten, write.length, write.file->GetRealPath(), status);
         }
@@ -235,12 +235,12 @@ void SftpSubsystem::OnStreamEnd() {
       });
 }
 
-// One that is too short to be streamed.
+// Only a WRITE that is too short to be streamed comes here.
 void SftpSubsystem::AnswerWrite(uint32_t id, SSHPacket& request) {
   if (ReadHandle<IFileHandle>(id, request)) SendBadMessage(id);
 }
 
-// Programs in a mount of sshfs take it for done where it isn't offered.
+// Where this isn't offered, sshfs tells programs that their data is on the disk.
 void SftpSubsystem::AnswerSync(uint32_t id, SSHPacket& request) {
   const auto file = ReadHandle<IFileHandle>(id, request);
   if (!file) return;

@@ -18,7 +18,7 @@ using namespace SSH2;
 
 // ---- Attributes. ----
 
-// Up to version 3 clients get what there is.
+// Up to version 3 a client can't choose.
 uint32_t SftpSubsystem::ReadWantedAttributes(SSHPacket& request) const {
   uint32_t attributes = sftp_attr::kSize | sftp_attr::kAccessTime | sftp_attr::kModifyTime;
   if (version_ > 3) request.GetUInt32(&attributes);
@@ -28,7 +28,7 @@ uint32_t SftpSubsystem::ReadWantedAttributes(SSHPacket& request) const {
 AttribCompletion SftpSubsystem::MakeStatAnswer(uint32_t id, const VString& path) {
   return [=, this, turn = Turn(*this)](const Status& status, const auto& attributes) {
     if (status) return SendAttributes(id, *attributes);
-    // Most of these are questions whether a file exists.
+    // Most clients only ask whether a file exists.
     const bool isMissing =
         GetSftpStatusCode(status.GetId(), requestVersion_) == SSH_FX_NO_SUCH_FILE;
     LogReport(isMissing ? topic::kDebug : topic::kFiles,
@@ -163,7 +163,7 @@ void SftpSubsystem::Rename(uint32_t id, SSHPacket& request, uint32_t flags, cons
   VString from, to;
   ReadPath(request, from);
   ReadPath(request, to);
-  // The extension has none of its own, but some clients send them.
+  // The extension has no flags of its own, but some clients send them.
   const bool isExtension = flags != 0;
   if (version_ >= 5 && (!isExtension || request.GetRemaining() > 0)) request.GetUInt32(&flags);
   Trace(msg::RenameRequested, from, to, marker);
@@ -176,7 +176,7 @@ void SftpSubsystem::Rename(uint32_t id, SSHPacket& request, uint32_t flags, cons
 
 // ---- Links. ----
 
-// Of a name of which nothing else is known.
+// For a name that wasn't looked up.
 static SftpAttrib MakeUnknownAttributes(uint32_t version) {
   SftpAttrib attributes(version);
   attributes.type = SftpFileType::Unknown;

@@ -42,8 +42,8 @@ void SftpSubsystem::AnswerInit(SSHPacket& init) {
 
 bool SftpSubsystem::ChooseVersion(uint32_t offered) {
   const uint32_t forced = session_->GetConfig()->ForceSftpVersion;
-  // OpenSSH's client has none but the oldest: who asks for more lets it make the connection.
-  // Without a locale, such a client has names of question marks in the newer ones.
+  // OpenSSH's client knows only the oldest version. A program that asks for a newer one uses `ssh`
+  // for its connection, and without a locale it gets names of question marks in newer versions.
   SetVersion(std::min(offered, knowsNewVersions_ ? kNewestVersion : kOldestVersion));
   if (forced == 0) return true;
   if (offered < forced) {
