@@ -12,7 +12,6 @@ bool IsPassing(const Status& failure) {
   constexpr uint32_t kPassing[] = {msg::FileInUse,
                                    msg::FileBeingUploaded,
                                    msg::FileBecameShorter,
-                                   msg::TooManyCommandsWait,
                                    EMFILE,
                                    ENFILE,
                                    ETXTBSY,

@@ -86,7 +86,6 @@ static constexpr struct {
     {msg::MoveNeedsCopy, {502, "Bad Gateway"}},
     {msg::HttpServiceUnavailable, kUnavailable},
     {msg::LoginsDisabled, kUnavailable},
-    {msg::TooManyCommandsWait, kUnavailable},
     {msg::FileBeingUploaded, kUnavailable},
     {ENOSPC, kInsufficientStorage},
     {EDQUOT, kInsufficientStorage},

@@ -9,8 +9,6 @@ class ITriggerSink : public IUnknown {
  public:
   // False: too many actions are running; the trigger is resumed when one has ended.
   virtual bool AdmitAction(Trigger& trigger) = 0;
-  // An admitted action can't start now: it is the next one that is, in a while.
-  virtual void PostponeAction(Trigger& trigger) = 0;
   virtual void OnTriggerStarted(Trigger& trigger) = 0;
   virtual void OnActionFinished(Trigger& trigger) = 0;
   virtual void OnTriggerFinished(Trigger& trigger) = 0;

@@ -1,11 +1,8 @@
 #pragma once
 
-#include <memory>
 #include <vector>
 
 #include "config/triggers/TriggerGroupMap.h"
-#include "server/actions/ActionPlaces.h"
-#include "server/actions/CompactRecord.h"
 #include "server/actions/ITriggerSink.h"
 #include "server/actions/TriggerSubstitutions.h"
 #include "server/interfaces/ITervox.h"
@@ -24,14 +21,8 @@ class Trigger final : public VUnknown<IChildNotify> {
   // The virtual root of a file event; empty outside the roots and for other events.
   const VUnicodeString& GetRootAlias() const { return rootAlias_; }  // no program calls this yet
 
-  // Whose places its actions take.
-  const ActionPlaces::Owner& GetOwner() const { return owner_; }
-
   // Called by the queue when a slot is free. The caller holds a reference.
   void RunNextActions();
-  // Called by the queue that keeps it waiting until then.
-  void Wait();
-  size_t GetWaitingSize() const { return sizeof *this + waiting_.GetSize(); }
 
   void OnChildExit(pid_t pid, int status) override;
 
@@ -45,24 +36,14 @@ class Trigger final : public VUnknown<IChildNotify> {
   Trigger(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue, const VLogEvent& record,
           const TriggerSubstitutions& substitutions);
 
-  // What it runs with. While it waits, `waiting_` holds the same.
-  struct Work {
-    VLogEvent record;
-    std::vector<Action> actions;
-  };
-  void PutAway();
-  void TakeUp();
-
-  enum class Outcome { Running, Ended, Postponed };
-  Outcome Start(Action& action);
+  bool Start(Action& action);
   void OnActionEnded();
   void Log(int32_t topic, uint32_t id, const wchar_t* text, const wchar_t* error = nullptr) const;
 
   const TriggerEvent event_;
   const VUnknownPointer<ITriggerSink> queue_;
-  const ActionPlaces::Owner owner_;
+  VLogEvent record_;
   VUnicodeString rootAlias_;
-  std::unique_ptr<Work> work_;
-  CompactRecord waiting_;
+  std::vector<Action> actions_;
   size_t next_ = 0, ended_ = 0;
 };

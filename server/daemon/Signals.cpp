@@ -4,9 +4,8 @@
 #include <csignal>
 
 #include "Library/VUtils/loop/VSelector.h"
-#include "server/actions/TriggerQueue.h"
 
-static constexpr int kCaught[] = {SIGCHLD, SIGHUP, SIGTERM, kActionEndedSignal};
+static constexpr int kCaught[] = {SIGCHLD, SIGHUP, SIGTERM};
 
 static std::atomic<bool> noted[NSIG];
 static std::atomic<bool> givesWay;

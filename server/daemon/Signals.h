@@ -2,9 +2,9 @@
 
 class VSelector;
 
-// The signals that steer a daemon's processes: SIGCHLD, SIGHUP, SIGTERM and kActionEndedSignal.
-// They are only noted, and the loop is woken to look at the notes. SIGUSR1 asks a session to give
-// way to others' clients and is noted as a SIGTERM.
+// The signals that steer a daemon's processes: SIGCHLD, SIGHUP and SIGTERM. They are only noted,
+// and the loop is woken to look at the notes. SIGUSR1 asks a session to give way to others' clients
+// and is noted as a SIGTERM.
 
 void CatchSignals(VSelector* loop);  // also ignores SIGPIPE and SIGXFSZ
 void RestoreSignals();               // before the loop goes

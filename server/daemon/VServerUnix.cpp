@@ -13,7 +13,6 @@
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/loop/PendingOutput.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
-#include "server/actions/ActionPlaces.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/DepartedClient.h"
 #include "server/daemon/ProcessIdentity.h"
@@ -36,7 +35,6 @@ static void ReportSystemError(int32_t topic, uint32_t id, int error) {
 static uint32_t OpenCommonTables() {
   constexpr bool (*kTables[])(int* error) = {
       [](int* error) { return RemoteOutage::OpenTable(error); },
-      [](int* error) { return ActionPlaces::OpenTable(error); },
   };
   int lacking = RenameLock::OpenFile() ? 0 : errno;
   for (const auto open : kTables) {
@@ -192,7 +190,6 @@ void VServerUnix::RunLoop() {
     }
     if (TakeSignal(SIGTERM)) Terminate();
     if (TakeSignal(SIGHUP) && !session_) Reload();
-    if (TakeSignal(kActionEndedSignal)) ResumeWaitingTriggers();
     timers_->RunDueTimers();
     // Last, as any of the others may have registered a child that has ended already.
     while (TakeSignal(SIGCHLD)) ReapChildren();

@@ -120,9 +120,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void LogOff();
 
   // ---- The last steps of every log-in. ----
-  // Each session keeps a process until its commands have run, also when its client has left. False,
-  // with the message, when too many of the user's wait.
-  bool HasRoomForCommands(VReportMessageParams& refusal) const;
   // Counts this process for the user until LogOff. False, with the message, at his limit.
   bool CountUserConnection(VReportMessageParams& refusal);
   void UncountUserConnection();

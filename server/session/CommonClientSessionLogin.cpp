@@ -6,7 +6,6 @@
 #include <cassert>
 
 #include "Library/VUtils/loop/ProcessLoop.h"
-#include "server/actions/ActionPlaces.h"
 #include "server/interfaces/RunAs.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/session/CommonClientSession.h"
@@ -35,7 +34,6 @@ LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginS
   switch (user_->CheckLogon(*this, /*partial=*/false, method, service.pamService,
                             /*accountChecked=*/false, report)) {
     case LogonOutcome::Allowed:
-      if (!HasRoomForCommands(report)) return {LoginOutcome::Unavailable, report};
       return {HasRight(service.right) ? LoginOutcome::Allowed : LoginOutcome::ServiceDenied};
     case LogonOutcome::AccessDenied:
       return {LoginOutcome::LoginDenied};
@@ -113,12 +111,6 @@ void CommonClientSession::LogOff() {
 }
 
 // ---- Limits. ----
-
-bool CommonClientSession::HasRoomForCommands(VReportMessageParams& refusal) const {
-  if (!ActionPlaces::IsCrowded(ActionPlaces::Identify(user_->GetUserName()))) return true;
-  refusal = MakeSessionMessage(*this, msg::TooManySessionsWait, user_->GetDisplayName());
-  return false;
-}
 
 bool CommonClientSession::CountUserConnection(VReportMessageParams& refusal) {
   constexpr int64_t kNotSet = -1;

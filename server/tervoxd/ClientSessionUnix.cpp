@@ -104,7 +104,7 @@ void ClientSessionUnix::OnConnected() {
   // The filters of his sub-configuration may have to wait for the client's name.
   GetConnectionService()->HoldRequests();
   VReportMessageParams refusal;
-  if (HasRoomForCommands(refusal) && CountUserConnection(refusal)) return CheckUserFilters();
+  if (CountUserConnection(refusal)) return CheckUserFilters();
   transport_->GetPacketPump().Disconnect(DisconnectReason::TooManyConnections, refusal);
 }
 

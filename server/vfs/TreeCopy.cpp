@@ -69,8 +69,7 @@ static mode_t CloseAs(mode_t source, mode_t mode) {
 Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, mode_t source,
                                                   const RealPath& place,
                                                   std::optional<OpenFolder>& made) {
-  Status status = files_.CheckWaitingCommands();
-  if (status) status = files_.CheckNewDirectory(place);
+  Status status = files_.CheckNewDirectory(place);
   if (status)
     status = Status::FromSystemResult(mkdirat(folder, name, CloseAs(source, folderMode_)) == 0);
   if (status && options_.replaces) {
@@ -125,8 +124,7 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, const RealPa
 // A member's failure ends nothing but its own copy.
 Status VirtualFileSystem::TreeCopy::GoOnAfter(const Status& status) {
   const uint32_t id = status.GetId();
-  const bool isOver =
-      id == ECANCELED || id == msg::MovedWhileCopied || id == msg::TooManyCommandsWait;
+  const bool isOver = id == ECANCELED || id == msg::MovedWhileCopied;
   if (status || isOver) return status;
   if (firstFailure_) firstFailure_ = status;
   RunAsSelf([&] { options_.failed(FromSystemPath(GetPosition()), status); });

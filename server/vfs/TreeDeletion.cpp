@@ -42,7 +42,6 @@ Status VirtualFileSystem::TreeDeletion::DeleteMembers(OpenFolder& directory) {
   const bool mayDeleteFiles = files_.HasRights(GetPlace(), root_right::kDeleteFile);
   const int folder = directory.GetDescriptor();
   return ForEach(directory, [&](const char* name, mode_t type) {
-    if (Status mayGoOn = files_.CheckWaitingCommands(); !mayGoOn) return mayGoOn;
     if (type != S_IFDIR) {
       const Status status = DeleteFile(folder, name, mayDeleteFiles);
       if (status.GetId() != EISDIR) return status;

@@ -31,15 +31,7 @@ void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights
     if (!HasRights(at, rights)) return work(Status(EACCES), at);
     work(at.isNew && place == Place::Existing ? Status(ENOENT) : Status(), at);
   };
-  // Whoever asks for no right here does so later.
-  constexpr uint32_t kWithoutTriggers =
-      root_right::kReadAttributes | root_right::kChangeAttributes | root_right::kListDirectory |
-      root_right::kReadVolumeInformation | root_right::kReadLinkAttributes | root_right::kReadLink |
-      root_right::kCanonicalizePath | root_right::kReadFreeSpace;
-  const bool mayCauseTrigger =
-      place == Place::New || (place != Place::Any && (rights == 0 || rights & ~kWithoutTriggers));
-  Status status = mayCauseTrigger ? CheckWaitingCommands() : Status();
-  if (status) status = MapToRoot(path, at, place);
+  Status status = MapToRoot(path, at, place);
   if (status) status = RunAsAccountOf(at, std::ref(checkAndWork), policy);
   if (!status) work(status, {path});
 }

@@ -329,9 +329,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // The log has one line for each request that changes names, however much a tree holds. Failures
   // are told by whoever answers the client.
   void LogChange(uint32_t id, const RealPath& at, const RealPath* to = nullptr) const;
-  // Fails while too many commands of the user's triggers wait to run: what would cause further ones
-  // is refused rather than done without them.
-  Status CheckWaitingCommands() const;
   void ReportChange(TriggerEvent event, const Status& status, const RealPath& at,
                     const RealPath* from = nullptr);
   void FireNamespaceTrigger(TriggerEvent event, const Status& status, const RealPath& at,

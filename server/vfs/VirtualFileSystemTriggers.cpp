@@ -1,6 +1,5 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "server/actions/Trigger.h"
-#include "server/actions/TriggerQueue.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/interfaces/SessionLog.h"
 #include "server/vfs/SystemPath.h"
@@ -74,12 +73,6 @@ static uint32_t GetChangeMessage(TriggerEvent event) {
   }
 }
 
-Status VirtualFileSystem::CheckWaitingCommands() const {
-  const UserPointer user = session_.GetUser();
-  const bool isFull = user && DoTooManyTriggersWait(user->GetUserName());
-  return Status(isFull ? msg::TooManyCommandsWait : 0);
-}
-
 void VirtualFileSystem::ReportChange(TriggerEvent event, const Status& status, const RealPath& at,
                                      const RealPath* from) {
   if (status) from ? LogChange(msg::Renamed, *from, &at) : LogChange(GetChangeMessage(event), at);
@@ -90,7 +83,7 @@ void VirtualFileSystem::FireNamespaceTrigger(TriggerEvent event, const Status& s
                                              const RealPath& at, const RealPath* from) {
   const bool isFired =
       IsFolderEvent(event) || status.Succeeded() || session_.GetConfig()->FireFileTriggersOnError;
-  if (!isFired || (!status && !CheckWaitingCommands())) return;
+  if (!isFired) return;
   const VString oldPath = from ? DescribePlace(*from) : VString();
   TriggerSubstitutions substitutions;
   RunFileEventTriggers({.event = event,
@@ -102,7 +95,6 @@ void VirtualFileSystem::FireNamespaceTrigger(TriggerEvent event, const Status& s
 }
 
 void VirtualFileSystem::FireFileTrigger(bool isUpload, const VString& path, uint32_t error) {
-  if (!CheckWaitingCommands()) return;
   RealPath at;
   const int lastError = VGetLastError();
   const bool isFound = VirtualToRealPath(path, at).Succeeded();

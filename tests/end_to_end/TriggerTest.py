@@ -4,7 +4,6 @@ import os
 import shlex
 import subprocess
 
-import https
 import tervox
 from tervox import Account, run, wait_for
 
@@ -46,40 +45,32 @@ class TriggerTest(tervox.DaemonTest):
             "failed _-file=/etc/shadow",  # no option of the command
         ])
 
-    def test_the_limit_holds_for_all_sessions_of_a_user(self):
-        """What waits for its turn runs though the clients have left."""
+    def test_commands_beyond_the_limit_wait(self):
+        """They run though their client has left, who doesn't count as connected any more."""
         notes, gate = f"{tervox.FOLDER}/turns", f"{tervox.FOLDER}/turns-gate"
         hold = self.make_command(
             "hold", f'echo "$1" >> {notes}; while [ ! -e {gate} ]; do sleep 0.01; done')
-        options = f"""
-            UploadCommand {hold} "$Filepath"
+        self.log_in(f"""
+            UploadCommand {hold} "$Filename"
             ConcurrentTriggerActionLimitEnabled yes
             ConcurrentTriggerActionLimit 2
-            RestrictSFTPToHome yes
-            HTTPSEnablePUT yes"""
-        self.log_in(options + "\nMaximumTotalConnections 1")
-        web = self.start(options, https.Daemon)
-        other = Account()
+            MaximumTotalConnections 1""")
 
-        def upload(user, name):
-            with https.Client(web, https.basic(user)) as client:
-                self.assertIn(client.request("PUT", f"/{name}", b"").status, (201, 204))
+        def upload(names):
+            files = "".join(f"C0644 0 {name}\n\0" for name in names)
+            run(shlex.join([*self.ssh, "127.0.0.1", "scp -t ."]), input=files)
 
-        def started():
-            return [os.path.basename(line) for line in run(f"cat {notes}").splitlines()]
+        def wait_for_commands(names):
+            wait_for(lambda: sorted(run(f"cat {notes}").split()) == list(names), names)
 
-        for number in range(4):
-            upload(self.user, f"web{number}")
-        run(shlex.join([*self.ssh, "127.0.0.1", "scp -t ."]), input="C0644 0 ssh\n\0")
-        wait_for(lambda: "Queued Upload" in self.daemon.log(), "the queueing")
+        upload("abcd")
+        wait_for_commands("ab")
         wait_for(lambda: subprocess.call([*self.ssh, "127.0.0.1", "true"]) == 0,
                  "the place of a client who has left")
-        upload(other, "other")
-        wait_for(lambda: "other" in started(), "the other user's command")
-        self.assertEqual(started(), ["web0", "web1", "other"])
+        upload("e")
+        wait_for_commands("abe")
         open(gate, "w").close()
-        wait_for(lambda: len(started()) == 6, "the end of the queue", seconds=4)
-        self.assertEqual(sorted(started()), ["other", "ssh", "web0", "web1", "web2", "web3"])
+        wait_for_commands("abcde")
 
 
 if __name__ == "__main__":

@@ -1,21 +1,16 @@
 #include "server/actions/Trigger.h"
 
-#include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <malloc.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <csignal>
-#include <list>
 #include <regex>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/text/Encoding.h"
-#include "config/ConfigDefaults.h"
 #include "server/actions/ActionMessages.h"
 #include "server/actions/SessionTriggers.h"
 #include "server/actions/TriggerQueue.h"
@@ -23,21 +18,6 @@
 #include "tests/support/FakeServer.h"
 #include "tests/support/FakeSession.h"
 #include "tests/support/TemporaryFolder.h"
-
-// Stands in for the C library's, which may have no room for another process.
-static int shortage = 0;
-extern "C" pid_t fork() {
-  static const auto real = reinterpret_cast<pid_t (*)()>(dlsym(RTLD_NEXT, "fork"));
-  errno = shortage;
-  return shortage ? -1 : real();
-}
-
-static time_t ahead = 0;
-extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
-  const int result = static_cast<int>(syscall(SYS_clock_gettime, clock, time));
-  time->tv_sec += ahead;
-  return result;
-}
 
 using Texts = std::vector<std::string>;
 
@@ -52,22 +32,13 @@ struct LogRecorder : VReportMessageDestination {
                              VWideToLocale(event.GetUserName()) + " " +
                              VWideToLocale(event.GetText());
     lines.push_back(std::regex_replace(text, std::regex("pid: \\d{5,}"), "pid: N"));
-    if (!event.GetClientAddress()) return;
-    addresses = std::string(event.GetClientAddress()->ToNarrowString(true)) + " " +
-                std::string(event.GetServerAddress()->ToNarrowString(true));
   }
 
   Texts lines;
-  std::string addresses;  // of the latest
 };
 
 class TriggerTest : public testing::Test {
  protected:
-  static void SetUpTestSuite() {
-    const TemporaryFolder folder;
-    int error;
-    ASSERT_TRUE(ActionPlaces::OpenTable(&error, (folder / "places").c_str()));
-  }
   TriggerTest() {
     CarryMessages({kActionMessages});
     SetProcessLoop(MakeObject<VSelector>().Get(), nullptr);
@@ -142,20 +113,6 @@ TEST_F(TriggerTest, TellsHowEachActionEnds) {
             }));
 }
 
-TEST_F(TriggerTest, WhatCannotStartNowKeepsItsTurn) {
-  shortage = EMFILE;  // as long as the client has so many files open
-  for (const char* const name : {"a", "b"}) Fire({Command("touch " + output_ + name)});
-  ahead += 12;
-  ResumeWaitingTriggers();
-  shortage = EAGAIN;
-  ResumeWaitingTriggers();
-  shortage = 0;
-  EXPECT_EQ(GetActiveTriggerCount(), 2u);
-  ResumeWaitingTriggers();
-  FinishAll();
-  EXPECT_TRUE(std::filesystem::exists(output_ + "a") && std::filesystem::exists(output_ + "b"));
-}
-
 TEST_F(TriggerTest, ArgumentsBeyondTheSystemsLimitAreNamedAsTheCause) {
   Fire({Command("true " + std::string(200'000, 'x'))});
   EXPECT_TRUE(log_.lines.back().ends_with("' failed: Argument list too long\n"));
@@ -217,111 +174,6 @@ TEST_F(TriggerTest, QueueKeepsToItsLimitAndOrder) {
     }
     EXPECT_EQ(started, order) << limit;
   }
-}
-
-// A large upload leaves a script far behind.
-TEST_F(TriggerTest, ThoseThatWaitKeepLittleAndLoseNothing) {
-  config_->ConcurrentTriggerActionLimitEnabled.SetValue(true);
-  config_->ConcurrentTriggerActionLimit.SetValue(1);
-  const auto fire = [&](const VString& path) {
-    VLogEvent record(topic::kAuthentication);
-    session_->SetLogEventInfo(record);
-    record.SetUriStem(VUnicodeString(path).c_str());
-    TriggerSubstitutions substitutions;
-    substitutions.SetFilePath(path);
-    TriggerInfo trigger;
-    trigger.actions = {Command("sh -c \"echo $0 >> " + output_ + "\" $Filepath")};
-    Trigger::Fire(TriggerEvent::Upload, trigger, *session_->triggerQueue, record, substitutions);
-  };
-  const VString last("/srv/customers/ann/na\xC3\xAFve \xE6\xBC\xA2 \xFF");
-  fire("first");
-  fire(last);
-  log_.lines = {};
-  const size_t before = mallinfo2().uordblks;
-  constexpr size_t kCount = 100;
-  for (size_t i = 0; i < kCount; ++i) {
-    fire("/srv/customers/ann/photos from the summer/IMG_0001.JPG");
-    log_.lines = {};
-  }
-  EXPECT_LT((mallinfo2().uordblks - before) / kCount, 600u);
-
-  FinishCommand();
-  FinishCommand();
-  EXPECT_TRUE(ReadTestFile(output_).starts_with("first\n" + std::string(last) + "\n"));
-  EXPECT_TRUE(log_.lines.back().ends_with(
-      " \"/srv/customers/ann/photos from the summer/IMG_0001.JPG\"'\n"));
-  EXPECT_EQ(log_.addresses, "192.0.2.7:4321 192.0.2.1:22");
-  FinishAll();
-}
-
-// A process that has taken a place, or waits for one, and does nothing more.
-class IdleProcess {
- public:
-  IdleProcess(const ActionPlaces::Owner& owner, size_t limit) {
-    int ends[2];
-    EXPECT_EQ(pipe(ends), 0);
-    pid = fork();
-    if (pid == 0) {
-      alarm(60);
-      const bool answer = ActionPlaces::Take(owner, limit);
-      if (write(ends[1], &answer, sizeof answer) == sizeof answer) pause();
-      _exit(1);
-    }
-    EXPECT_EQ(read(ends[0], &hasPlace, sizeof hasPlace), 1);
-    close(ends[0]);
-    close(ends[1]);
-  }
-  ~IdleProcess() { Kill(); }
-  void Kill() {
-    if (pid == 0) return;
-    kill(pid, SIGKILL);
-    waitpid(std::exchange(pid, 0), nullptr, 0);
-  }
-
-  pid_t pid;
-  bool hasPlace = false;
-};
-
-TEST_F(TriggerTest, AllProcessesOfAUserShareHisPlaces) {
-  const auto ann = ActionPlaces::Identify(L"ann"), bob = ActionPlaces::Identify(L"bob");
-  IdleProcess running(ann, 2);
-  EXPECT_TRUE(running.hasPlace);
-  EXPECT_TRUE(ActionPlaces::Take(ActionPlaces::Identify(L"Ann"), 2));
-  IdleProcess first(ann, 2), second(ann, 2);
-  EXPECT_FALSE(first.hasPlace || second.hasPlace);
-  EXPECT_TRUE(ActionPlaces::IsCrowded(ann, 2));
-  EXPECT_FALSE(ActionPlaces::IsCrowded(ann, 3));
-  EXPECT_FALSE(ActionPlaces::IsCrowded(bob, 1));
-  EXPECT_FALSE(ActionPlaces::Take(ann, 2));
-  EXPECT_TRUE(ActionPlaces::Take(bob, 1));
-  EXPECT_EQ(ActionPlaces::GiveBack(bob), 0);
-
-  running.Kill();
-  EXPECT_TRUE(ActionPlaces::Take(ann, 2));
-  EXPECT_EQ(ActionPlaces::GiveBack(ann), first.pid);
-  first.Kill();
-  EXPECT_EQ(ActionPlaces::GiveBack(ann), second.pid);
-}
-
-TEST_F(TriggerTest, StrangersShareTheirPlaces) {
-  config_->ConcurrentTriggerActionLimitEnabled.SetValue(false);
-  TriggerInfo trigger;
-  trigger.actions = {Command("true")};
-  const auto fail = [&] {
-    Trigger::Fire(TriggerEvent::AuthenticationFailedOnce, trigger, *session_->triggerQueue,
-                  VLogEvent(102), {});
-  };
-  const uint32_t limit = defaults::ConcurrentTriggerActions();
-  std::list<IdleProcess> others;
-  while (others.size() < limit) {
-    EXPECT_TRUE(others.emplace_back(ActionPlaces::kStrangers, limit).hasPlace);
-  }
-  fail();
-  EXPECT_EQ(server_.GetChildCount(), 0u);
-  others.front().Kill();
-  ResumeWaitingTriggers();
-  EXPECT_EQ(server_.GetChildCount(), 1u);
-  FinishAll();
 }
 
 TEST_F(TriggerTest, WaitsForTheActionsThatSaySo) {

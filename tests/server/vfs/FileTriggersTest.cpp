@@ -147,52 +147,6 @@ TEST_F(FileTriggersTest, AnUploadIsWholeWithoutItsTimes) {
   EXPECT_EQ(TakeOutput(), "Upload /filled/file old=$OldFilepath 0 sftp bob bytes=00\n");
 }
 
-// Else a client could fill the memory with them.
-TEST_F(FileTriggersTest, NothingIsDoneThatTooManyWouldWaitFor) {
-  int error;
-  ASSERT_TRUE(ActionPlaces::OpenTable(&error, (folder / "places").c_str()));
-  session->config->ConcurrentTriggerActionLimitEnabled.SetValue(true);
-  session->config->ConcurrentTriggerActionLimit.SetValue(1);
-  const auto create = [&](const char* path) {
-    return Run([&](auto done) { files->CreateDirectory(path, SSH2::SftpAttrib(3), done); });
-  };
-  EXPECT_EQ(create("a"), 0u);
-  EXPECT_EQ(create("b"), 0u);  // its command waits
-  const auto bob = ActionPlaces::Identify(L"bob");
-  ActionPlaces::SetWaitingSize(bob, 1 << 30);
-  VString failed;
-  const uint32_t refusals[] = {
-      create("c"),
-      Write("file", open_flag::kOpenExisting),
-      Write("new", open_flag::kCreateNew, file_access::kReadAttributes),
-      Run([&](auto done) { files->Rename("file", "new", 0, done); }),
-      Run([&](auto done) { files->DeleteFile("file", done); }),
-      Run([&](auto done) { files->DeleteDirectory("a", done); }),
-      files->DeleteTree("a", failed).GetId(),
-  };
-  for (const uint32_t& refusal : refusals) {
-    EXPECT_EQ(refusal, msg::TooManyCommandsWait) << &refusal - refusals;
-  }
-  files->FireFileTrigger(/*isUpload=*/true, "new", EDQUOT);
-  EXPECT_EQ(Run([&](auto done) { files->Stat("file", 0, done); }), 0u);
-
-  // A copy ends where it becomes too much.
-  std::filesystem::create_directory(folder / "docs/a/sub");
-  ActionPlaces::SetWaitingSize(bob, 0);
-  listedUser->onCheck = [&] {
-    if (std::filesystem::exists(folder / "docs/c")) ActionPlaces::SetWaitingSize(bob, 1 << 30);
-  };
-  EXPECT_EQ(files->CopyTree("a", "c", {}).GetId(), msg::TooManyCommandsWait);
-  EXPECT_FALSE(std::filesystem::exists(folder / "docs/c/sub"));
-  listedUser->onCheck = {};
-
-  while (server_.ReapChild()) GetSelector()->RunOnce(nullptr, 0);
-  EXPECT_EQ(create("d"), 0u);
-  const std::string kEnd = " old=$OldFilepath 0 scp bob bytes=$Bytes$EOF\n";
-  EXPECT_EQ(TakeOutput(), "FolderCreate /docs/a" + kEnd + "FolderCreate /docs/b" + kEnd +
-                              "FolderCreate /docs/c" + kEnd + "FolderCreate /docs/d" + kEnd);
-}
-
 TEST_F(FileTriggersTest, FailuresOfFilesMayBeLeftOut) {
   session->config->FireFileTriggersOnError.SetValue(false);
   Run([&](auto done) { files->DeleteFile("missing", done); });
@@ -205,7 +159,6 @@ TEST_F(FileTriggersTest, FailuresOfFilesMayBeLeftOut) {
 TEST_F(FileTriggersTest, KnowTheRootOfTheirFile) {
   struct Queue : VUnknown<ITriggerSink> {
     bool AdmitAction(Trigger&) override { return false; }
-    void PostponeAction(Trigger&) override {}
     void OnTriggerStarted(Trigger& trigger) override {
       aliases += std::wstring(trigger.GetRootAlias().c_str()) + L";";
     }
