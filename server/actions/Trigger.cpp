@@ -49,6 +49,7 @@ void Trigger::RunNextActions() {
 bool Trigger::Start(Action& action) {
   const wchar_t* const command = action.command.text.c_str();
   Log(topic::kDebug, msg::TriggerCommandExecuted, command);
+  if (action.command.lacksFiles) Log(record_.GetTopic(), msg::TriggerFilesLeftOut, command);
   pid_t pid;
   RunAsSelf([&] { pid = StartTriggerCommand(action.command.arguments); });
   if (pid == -1) {

@@ -4,8 +4,8 @@ void TriggerFileTransferredList::Add(List& list, const VString& path, bool succe
   constexpr size_t kMostLength = 120'000;  // Linux allows an argument 128 KiB
   ++(succeeded ? list.succeeded : list.failed);
   // Once one has no room, a shorter one behind it would hide the gap.
-  length_ += path.length() + 1;
-  if (length_ <= kMostLength) list.entries.push_back({path, succeeded});
+  list.length += path.length() + 1;
+  if (list.length <= kMostLength) list.entries.push_back({path, succeeded});
 }
 
 std::vector<VString> TriggerFileTransferredList::Select(const List& list,

@@ -5,8 +5,8 @@
 #include "config/KovelConfig.h"
 
 // The files that a session's client has transferred, in their order, for the triggers that name
-// them. A file transferred twice is there twice. Both lists together name no more files than one
-// argument of a command can hold; the others are only counted.
+// them. A file transferred twice is there twice. Each list names no more files than one argument of
+// a command can hold; the others are only counted.
 class TriggerFileTransferredList {
  public:
   void AddDownloaded(const VString& path, bool succeeded) { Add(downloaded_, path, succeeded); }
@@ -32,12 +32,12 @@ class TriggerFileTransferredList {
   struct List {
     std::vector<Entry> entries;
     uint64_t succeeded = 0, failed = 0;
+    size_t length = 0;  // of all paths
   };
 
-  void Add(List& list, const VString& path, bool succeeded);
+  static void Add(List& list, const VString& path, bool succeeded);
   static std::vector<VString> Select(const List& list, const KovelConfig& config);
   static uint64_t Count(const List& list, const KovelConfig& config);
 
   List downloaded_, uploaded_;
-  size_t length_ = 0;  // of all paths
 };

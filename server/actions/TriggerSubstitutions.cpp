@@ -157,12 +157,20 @@ void TriggerSubstitutions::SetEndOfFile(bool isReached) {
   Set(L"$EOF", isReached ? L"1" : L"0");
 }
 
+void TriggerSubstitutions::SetFileList(std::wstring_view name, const std::vector<VString>& paths,
+                                       uint64_t count) {
+  SetFile(name, JoinPaths(paths));
+  values_[name].lacksFiles = paths.size() < count;
+}
+
 void TriggerSubstitutions::SetTransferredFiles(const TriggerFileTransferredList& files,
                                                const KovelConfig& config) {
-  Set(L"$NumFilesDownloaded", ToText(files.CountDownloadedFiles(config)));
-  SetFile(L"$FilesDownloadedList", JoinPaths(files.GetDownloadedFiles(config)));
-  Set(L"$NumFilesUploaded", ToText(files.CountUploadedFiles(config)));
-  SetFile(L"$FilesUploadedList", JoinPaths(files.GetUploadedFiles(config)));
+  const uint64_t downloaded = files.CountDownloadedFiles(config);
+  Set(L"$NumFilesDownloaded", ToText(downloaded));
+  SetFileList(L"$FilesDownloadedList", files.GetDownloadedFiles(config), downloaded);
+  const uint64_t uploaded = files.CountUploadedFiles(config);
+  Set(L"$NumFilesUploaded", ToText(uploaded));
+  SetFileList(L"$FilesUploadedList", files.GetUploadedFiles(config), uploaded);
 }
 
 TriggerSubstitutions::Piece TriggerSubstitutions::ReadPiece(std::wstring_view text) const {
@@ -179,13 +187,15 @@ TriggerSubstitutions::Piece TriggerSubstitutions::ReadPiece(std::wstring_view te
   return {std::min(text.find(L'$', 1), text.size())};
 }
 
-VUnicodeString TriggerSubstitutions::Expand(std::wstring_view text, bool quoteBlanks) const {
+VUnicodeString TriggerSubstitutions::Expand(std::wstring_view text, bool quoteBlanks,
+                                            bool& lacksFiles) const {
   VUnicodeString expanded;
   while (!text.empty()) {
     const auto [length, value] = ReadPiece(text);
     if (!value) {
       expanded.Append(text.substr(0, length));
     } else {
+      lacksFiles |= value->lacksFiles;
       const bool isStart = expanded.IsEmpty() || expanded == L"\"";
       const VUnicodeString& inserted = isStart ? value->atStart : value->text;
       expanded += quoteBlanks ? VQuoteString(inserted, L"\"\"", L" \t") : inserted;
@@ -205,12 +215,12 @@ TriggerCommandLine TriggerSubstitutions::SubstituteCommandLine(
   TriggerCommandLine line;
   for (const VUnicodeString& word : words) {
     if (!line.text.IsEmpty()) line.text += L' ';
-    line.text += Expand(word, /*quoteBlanks=*/word.find(L'"') == word.npos);
+    line.text += Expand(word, /*quoteBlanks=*/word.find(L'"') == word.npos, line.lacksFiles);
     // Quotes around a word are for us. Those within are the program's, such as JSON's.
     const std::wstring_view text = word;
     const bool isQuoted = text.size() > 1 && text.front() == L'"' && text.back() == L'"';
-    line.arguments.Add(
-        Expand(isQuoted ? text.substr(1, text.size() - 2) : text, /*quoteBlanks=*/false));
+    line.arguments.Add(Expand(isQuoted ? text.substr(1, text.size() - 2) : text,
+                              /*quoteBlanks=*/false, line.lacksFiles));
   }
   return line;
 }

@@ -11,6 +11,7 @@
 struct TriggerCommandLine {
   VUnicodeString text;  // for the log
   VStringArray arguments;
+  bool lacksFiles = false;  // a list of files in it is cut, as an argument holds no more
 };
 
 // What the variables in trigger commands stand for: $User, $Filepath and others, or $U and $P for
@@ -43,6 +44,7 @@ class TriggerSubstitutions {
   struct Value {
     VUnicodeString text;
     VUnicodeString atStart;  // the same for the beginning of an argument
+    bool lacksFiles = false;
   };
   // The next token of a text: a variable that is set, or literal text.
   struct Piece {
@@ -52,9 +54,10 @@ class TriggerSubstitutions {
 
   void Set(std::wstring_view name, const VUnicodeString& text) { values_[name] = {text, text}; }
   void SetFile(std::wstring_view name, const VUnicodeString& path);
+  void SetFileList(std::wstring_view name, const std::vector<VString>& paths, uint64_t count);
   void SetUserName(std::wstring_view name, const VUnicodeString& user, bool isKnown);
   Piece ReadPiece(std::wstring_view text) const;
-  VUnicodeString Expand(std::wstring_view text, bool quoteBlanks) const;
+  VUnicodeString Expand(std::wstring_view text, bool quoteBlanks, bool& lacksFiles) const;
 
   std::map<std::wstring_view, Value> values_;  // by long name
 };

@@ -63,24 +63,23 @@ TEST(TriggerSubstitutions, KnowTheirVariables) {
   EXPECT_EQ(substitutions.SubstituteCommandLine(L"$User $I:$G").text, L"bob Unknown:Unknown");
 }
 
-// However much a client transfers, a command with both lists still starts.
+// However much a client downloads, a command still starts and learns what was uploaded.
 TEST(TriggerSubstitutions, NameAsManyFilesAsACommandTakes) {
   FakeSession session;
   const VString path("/" + std::string(999, 'x'));
-  for (int i = 0; i < 5000; ++i) {
-    session.transferredFiles.AddUploaded(path, true);
-    session.transferredFiles.AddDownloaded(path, i % 2 == 0);
-  }
+  for (int i = 0; i < 5000; ++i) session.transferredFiles.AddDownloaded(path, i % 2 == 0);
+  session.transferredFiles.AddUploaded("/u", true);
   session.config->FireFileTriggersOnError.SetValue(false);
   TriggerSubstitutions substitutions;
   substitutions.SetTransferredFiles(session.transferredFiles, *session.config);
-  const auto expand = [&](const wchar_t* command) {
-    return substitutions.SubstituteCommandLine(command).arguments[0];
-  };
-  EXPECT_EQ(expand(L"$NumFilesUploaded,$NumFilesDownloaded"), L"5000,2500");
-  const size_t length = expand(L"$FilesUploadedList$FilesDownloadedList").length();
-  EXPECT_GT(length, 50'000u);
-  EXPECT_LT(length, 128u << 10);
+  const TriggerCommandLine counts =
+      substitutions.SubstituteCommandLine(L"$NumFilesDownloaded $FilesUploadedList");
+  EXPECT_EQ(counts.arguments, (VStringArray{L"2500", L"/u"}));
+  EXPECT_FALSE(counts.lacksFiles);
+  const TriggerCommandLine list = substitutions.SubstituteCommandLine(L"$FilesDownloadedList");
+  EXPECT_GT(list.arguments[0].length(), 50'000u);
+  EXPECT_LT(list.arguments[0].length(), 128u << 10);
+  EXPECT_TRUE(list.lacksFiles);
 }
 
 TEST(TriggerSubstitutions, SplitFileNames) {
