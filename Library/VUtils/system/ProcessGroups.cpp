@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 #include <cstdlib>
 #include <optional>
 
@@ -30,8 +29,9 @@ const Groups& GetOwn() {
 }  // namespace
 
 std::vector<gid_t> GetInForce() {
-  std::vector<gid_t> groups(NGROUPS_MAX);
-  groups.resize(static_cast<size_t>(std::max(0, getgroups(NGROUPS_MAX, groups.data()))));
+  const int count = std::max(0, getgroups(0, nullptr));
+  std::vector<gid_t> groups(static_cast<size_t>(count));
+  groups.resize(static_cast<size_t>(std::max(0, getgroups(count, groups.data()))));
   return groups;
 }
 
