@@ -42,9 +42,11 @@ class Vsftpd(harness.Peer):
 
 
 class Bench(harness.Comparison):
+    peer = Vsftpd
+
     def __init__(self, quick):
         self.user = tervox.Account()
-        super().__init__(quick, ftps.Ftpsd("LogTopicDebug no"), Vsftpd())
+        super().__init__(quick, ftps.Ftpsd("LogTopicDebug no"), self.peer())
         # Debian 12's curl sleeps for a second when the reply to EPSV is there before it looks. So
         # no server may take the processor from it by waking up.
         for server in self.servers:

@@ -8,6 +8,7 @@ asks the user's shell for his umask.
 """
 
 import collections
+import contextlib
 import fcntl
 import filecmp
 import os
@@ -61,13 +62,15 @@ class OpenSSH(harness.Peer):
 
 
 class Bench(harness.Comparison):
+    peer = OpenSSH
+
     def __init__(self, quick):
         self.user = tervox.Account()
         self.key = tervox.make_key()
         self.user.add_key(run(f"cat {self.key}.pub"), "authorized_keys")
         run(f"""install -d -o {self.user.name} -m 700 {self.user.home}/.ssh
             cp -p {self.user.key_folder}/authorized_keys {self.user.home}/.ssh""")
-        super().__init__(quick, Tervoxd(), OpenSSH())
+        super().__init__(quick, Tervoxd(), self.peer())
 
     # ---- Clients. ----
 
@@ -165,18 +168,22 @@ class Bench(harness.Comparison):
 
         self.compare("log-ins, 16 at a time", measure, "/s", count)
 
-    def idle_session(self):
+    @contextlib.contextmanager
+    def idle_session(self, server):
+        control = f"{HERE}/control"
+        ssh = ["ssh", *self.options(server.port), "-S", control]
+        # Goes to the background when it's logged in.
+        subprocess.run([*ssh, "-M", "-N", "-f", "127.0.0.1"], check=True)
+        time.sleep(1)
+        yield
+        subprocess.run([*ssh, "-O", "exit", "127.0.0.1"], check=True, stderr=subprocess.DEVNULL)
+        wait_for(lambda: len(list(processes(server.pid))) == 1, "the session's end")
+
+    def idle_memory(self):
         def measure(server):
             before = private_memory(server)
-            control = f"{HERE}/control"
-            ssh = ["ssh", *self.options(server.port), "-S", control]
-            # Goes to the background when it's logged in.
-            subprocess.run([*ssh, "-M", "-N", "-f", "127.0.0.1"], check=True)
-            time.sleep(1)
-            kib = private_memory(server) - before
-            subprocess.run([*ssh, "-O", "exit", "127.0.0.1"], check=True, stderr=subprocess.DEVNULL)
-            wait_for(lambda: len(list(processes(server.pid))) == 1, "the session's end")
-            return kib
+            with self.idle_session(server):
+                return private_memory(server) - before
 
         self.compare("private memory of an idle session", measure, "KiB")
 
@@ -271,7 +278,7 @@ ROWS = {
     "list": Bench.listing,
     "line": Bench.long_line,
     "login": Bench.log_ins,
-    "idle": Bench.idle_session,
+    "idle": Bench.idle_memory,
     "many": Bench.many_sessions,
     "scp": Bench.scp,
     "forward": Bench.forwarding,
