@@ -38,8 +38,8 @@ class ConnectionFilterList {
   // Whether 127.0.0.1 is refused, or a port there, while ::1 is open with all other IPv6 addresses.
   bool ForgetsLoopback() const;
 
-  // Whether the first match allows this very address, which is never banned then. Networks don't
-  // count: the default entries would exempt everyone.
+  // Whether the first match allows this very address. Such a client is never banned. Entries for
+  // networks don't count: the default ones would exempt everyone.
   bool IsTrustedAddress(const ResolvedHost& host, uint16_t port) const;
 
  private:

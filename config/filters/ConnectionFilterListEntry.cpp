@@ -3,7 +3,7 @@
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/text/NumberText.h"
 
-static constexpr int kWholeAddress = 128;  // bits, and more than an IPv4 address has
+static constexpr int kWholeAddress = 128;  // in bits; an IPv4 address has fewer
 
 std::optional<ConnectionFilterListEntry> ConnectionFilterListEntry::Create(
     const VUnicodeString& text) {
@@ -34,7 +34,7 @@ bool HasStrayCharacters(std::wstring_view name) {
   return name.find_first_of(L"*/ \t\"';") != name.npos;
 }
 
-// «files.test.» is as complete as «files.test», but no peer is called so.
+// «files.test.» means the same as «files.test», but a peer's name comes without the last dot.
 static VString WithoutRoot(const VUnicodeString& name) {
   const std::wstring_view view = name;
   return VString(view.ends_with(L'.') ? name.Left(name.length() - 1) : name);
@@ -73,7 +73,7 @@ bool ConnectionFilterListEntry::ParseNetwork() {
 
   bool isPrefix;
   prefix_ = ParsePrefixLength(network_.Get(), address_.Mid(slash + 1).c_str(), isPrefix);
-  // Clients of ::ffff:10.0.0.0/104 come as IPv4 addresses.
+  // Clients in ::ffff:10.0.0.0/104 are known by their IPv4 addresses.
   const AddressPointer unmapped = UnmapIPv4(network_);
   if (unmapped.Get() != network_.Get() && prefix_ >= 96) {
     network_ = unmapped;

@@ -26,26 +26,27 @@ class ConnectionFilterListEntry {
   Kind GetKind() const { return kind_; }
   bool IsAllow() const { return allow_; }
   const VUnicodeString& GetAddress() const { return address_; }
-  const VString& GetName() const { return name_; }  // that or, for a domain, how its names end
+  // A host's, or the end that all names of a domain have.
+  const VString& GetName() const { return name_; }
   const VUnicodeString& GetComment() const { return comment_; }
 
   bool NeedsName() const { return kind_ == Kind::Domain || kind_ == Kind::Host; }
 
   int GetFamily() const { return network_ ? network_->GetFamily() : AF_UNSPEC; }
-  // Not for 0.0.0.0, which no peer has and some take for all addresses.
+  // False for 0.0.0.0: no peer has that address, though some administrators write it for all.
   bool AllowsAnybody() const {
     return allow_ && !(kind_ == Kind::Address && network_->IsAnyAddress());
   }
   bool IsWholeFamily() const { return network_ && prefix_ == 0 && port_ == 0; }
 
-  // Whether the peer is meant when it asks for `port`; 0 stands for the connection itself. A name
-  // entry with a port never matches that, an address entry does.
+  // Whether the entry is for this peer when it asks for `port`. Port 0 stands for the connection
+  // itself: an address entry with a port matches that, a name entry with a port doesn't.
   bool MatchName(const VString& name, uint16_t port) const;
   bool MatchAddress(const IInternetAddress* address, uint16_t port) const;
-  // What a network holds that is written with the address of one of its peers, as «192.168.7.5/24»,
-  // or by a slip: «192.168.7.0/2». Empty for any other.
+  // The whole network, if the entry gives it by another address than its first: 192.168.7.0/24 for
+  // «192.168.7.5/24», and 192.0.0.0/2 for the slip «192.168.7.0/2». Else empty.
   VUnicodeString FindWiderNetwork() const;
-  // Whether no peer is left for an entry that comes after this one.
+  // Whether this entry matches every peer that the later one is for.
   bool Covers(const ConnectionFilterListEntry& later) const;
 
  private:
@@ -65,7 +66,7 @@ class ConnectionFilterListEntry {
   int prefix_ = 0;
 };
 
-// That no name has: something is missing between two words.
+// Characters that no host name has. They show that something is missing between two words.
 bool HasStrayCharacters(std::wstring_view name);
 
 VUnicodeString FormatFilterEntry(const VUnicodeString& kind, const VUnicodeString& access,

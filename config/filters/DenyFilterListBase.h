@@ -15,10 +15,11 @@ class DenyFilterListBase {
  public:
   virtual ~DenyFilterListBase() = default;
 
-  // Takes the file's entries in place of those in force. False when it can't: entries stay in force
-  // while their file can't be read or others than root may write to it, and go when it is gone.
-  // Where none are, as at the start, such a file is taken all the same: without it nobody would be
-  // refused. An empty path stands for no file. Lines that are no entries are reported and left out.
+  // Puts the file's entries in place of those in force. An empty path stands for no file. Invalid
+  // lines are reported and left out. False when the file is gone, and no entries are in force then,
+  // or when it can't be read or users other than root may write to it: then the earlier entries
+  // stay in force. Where this file has none yet, as at the start, one that others may write to is
+  // used all the same: without it nobody would be refused.
   bool Load(const wchar_t* path);
 
  protected:
@@ -31,8 +32,8 @@ class DenyFilterListBase {
   explicit DenyFilterListBase(const Kind& kind) : kind_(kind) {}
 
   // Adds «<entry> # Failure Count: 3, Time: 07-01-2026/12:30:15» to the file, and creates it where
-  // it is missing. False, with a report, when it can't, and when the file isn't one that Load
-  // takes.
+  // it is missing. False, with a report, when that fails, or when users other than root may write
+  // to the file, so that Load won't read it.
   bool AppendBanLine(const VString& entry, const wchar_t* path, uint32_t failureCount) const;
 
   // Both are called with the lock held.

@@ -8,13 +8,13 @@
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "config/filters/FilterMessages.h"
 
-// How addresses are kept and compared.
+// The form in which addresses are kept and compared.
 static VString ToKey(const AddressPointer& address) {
   return address ? UnmapIPv4(address)->ToNarrowString(false) : VString();
 }
 
-// Who is banned: whoever has one address of a network of IPv6 can use them all. Only this text goes
-// into the file, so nobody else decides what a ban line says.
+// What is banned for a client. It can use every address of its IPv6 network, so that is the
+// network. Only this text goes into the file: a client can't choose what a ban line says.
 static VString ToBanKey(const AddressPointer& address) {
   return address ? FormatClientNetwork(*UnmapIPv4(address)) : VString();
 }

@@ -8,24 +8,24 @@
 #include "config/filters/DenyHostsWhiteList.h"
 #include "config/filters/ITemporaryBans.h"
 
-// Clients that may not connect: those in the deny-hosts file, to which the server adds whoever
-// fails to log in too often, and those banned for a time. A ban holds for the client's network
-// where he has one of IPv6. The white list goes before both.
+// Clients that may not connect: those in the deny-hosts file, to which the server adds clients that
+// fail to log in too often, and those banned for a time. An IPv6 client is banned with its whole
+// network. A client in the white list is never refused.
 class DenyHostsFilterList final : public DenyFilterListBase {
  public:
-  explicit DenyHostsFilterList(ITemporaryBans& temporaryBans);  // they outlive the list
+  explicit DenyHostsFilterList(ITemporaryBans& temporaryBans);  // which outlive the list
 
   void SetWhiteList(DenyHostsWhiteList whiteList);
 
-  // These do nothing for a client in the white list. A ban that can't be written to the file, or
-  // that nobody would read there, holds for a time; without a file there is none.
+  // These do nothing for a client in the white list. If the ban can't be written to the file, or
+  // sessions wouldn't read it there, it is a temporary one; without a file there is none.
   void BanInFile(const AddressPointer& address, const wchar_t* path, uint32_t failureCount);
   void AddTemporaryBan(const AddressPointer& address, time_t time);
   void LiftTemporaryBans();
 
-  // Lets temporary bans go that are `unbanMinutes` old. A refusal puts msg::HostInDenyFile or
-  // msg::HostTemporarilyBanned into the report, whose inserts are the session's to add.
-  // A trusted one is never counted, and not banned with its network.
+  // Lifts temporary bans that are `unbanMinutes` old first. A refusal puts msg::HostInDenyFile or
+  // msg::HostTemporarilyBanned into the report, to which the session adds the inserts. A trusted
+  // client is refused only if the file names its very address.
   bool IsHostAllowed(const ResolvedHost& host, uint32_t unbanMinutes, IReportMessageParams& report,
                      bool isTrusted = false);
 

@@ -29,7 +29,8 @@ void DenyUsersFilterList::Clear() {
   names_.RemoveAll();
 }
 
-// «bob ann» and «bob left in May» refuse nobody. But a name may hold blanks.
+// «bob ann» and «bob left in May» are no users, and would refuse nobody. But where there is an
+// account of such a name, the line is for that.
 static bool IsNameAndMore(const VUnicodeString& text) {
   const size_t blank = text.find_first_of(L" \t");
   return blank != VUnicodeString::npos && !getpwnam(VString(text).c_str()) &&
@@ -39,7 +40,7 @@ static bool IsNameAndMore(const VUnicodeString& text) {
 bool DenyUsersFilterList::AddEntry(const VString& line) {
   std::wstring name;
   VUTF8ToWString(line.c_str(), line.length(), name, BadUTF8::KeepAsCharacters);
-  // As the log calls an internal user.
+  // The log has an internal user's name with this domain, and administrators copy it from there.
   const std::wstring domain = UserDatabase::kDomain + std::wstring(L"\\");
   if (name.starts_with(domain)) name.erase(0, domain.size());
   VUnicodeString shortest(name);  // without remarks

@@ -3,15 +3,15 @@
 #include "Library/VUtils/text/VStringArray.h"
 #include "config/filters/DenyFilterListBase.h"
 
-// Users who may not log in, by name. «ann # has left» stands for «ann» as well as for itself, as a
-// name may hold the sign.
+// Users who may not log in, by name. The line «ann # has left» refuses both «ann» and a user whose
+// name is the whole line, as a name may hold a '#'.
 class DenyUsersFilterList final : public DenyFilterListBase {
  public:
   DenyUsersFilterList();
 
   // Names are compared without regard to case.
   bool IsUserAllowed(const wchar_t* name) const;
-  // Those of a directory's form, such as «CORP\ann». They may mean an account of another name.
+  // Names in the form of a directory service, «CORP\ann». The account may have another name here.
   VStringArray GetDirectoryNames() const;
 
  private:

@@ -22,7 +22,7 @@ static VUnicodeString GetHostKind(const VUnicodeString& host) {
   for (const wchar_t* kind : {L"I", L"N", L"D"}) {
     if (IsValid(kind, host)) return kind;
   }
-  // No name ends in a number: that is a range of addresses, or a slip of the pen.
+  // No host name ends in a number: this is a range of addresses, or a typing error.
   constexpr std::wstring_view digits = L"0123456789";
   std::wstring_view name = host;
   if (name.ends_with(L'.')) name.remove_suffix(1);

@@ -5,8 +5,8 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// Client addresses that are refused for a time, as text without port. Sessions add them and those
-// that come later ask, so a server keeps them where all its processes see them.
+// Client addresses that are refused for a time, as text without port. Sessions add them and later
+// sessions look for them, so a server keeps them in memory that all its processes share.
 class ITemporaryBans {
  public:
   virtual ~ITemporaryBans() = default;

@@ -12,7 +12,7 @@
 struct NamesList {
   bool isAllow;
   bool isGroup;
-  VStringArray names;  // with what stands beside them
+  VStringArray names;  // with their permissions, if any: «ann:perm={read}»
 };
 bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& parser,
                     IReportMessageParams& report);

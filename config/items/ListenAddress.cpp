@@ -72,7 +72,7 @@ bool FtpsListenAddress::Parse(BlockWords& words) {
 }
 
 bool FtpsListenAddress::Load(VProfileKey& key) {
-  uint32_t isRequired;  // as it was before there were levels
+  uint32_t isRequired;  // older key stores have this in place of the level
   if (key.ReadDword(L"Require Encrypted Connections", isRequired)) {
     requiredEncryptionLevel = isRequired ? 2 : 0;
   }

@@ -23,7 +23,7 @@ struct ListenAddress {
   // A usable address, and a certificate file that is there. `name` is the item's, for the message.
   bool Validate(const wchar_t* name, IReportMessageParams& report) const;
 
-  // An address without a port equals the same one with any.
+  // An address without a port equals the same address with any port.
   bool operator==(const ListenAddress& other) const;
 };
 

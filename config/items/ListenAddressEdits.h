@@ -8,7 +8,7 @@
 // their order; new ones come last.
 void MergeFromTextList(HttpListenAddressArray& list, const VStringArray& addresses);
 
-// Entries from before there were global settings follow those from now on, if their own are the
-// same.
+// An entry that was stored before there were global settings follows these from now on, if its own
+// settings are the same.
 void ApplyGlobalSettings(FtpsListenAddressArray& list, uint32_t requiredEncryptionLevel,
                          uint32_t clientCertificateAuthenticationMode);

@@ -7,7 +7,7 @@
 //
 //   AccessControl { login{ AllowUsers{*} }, shell{ AllowGroups{admins} DenyUsers{guest} } }
 //
-// A right that it doesn't name is refused to everybody; so are all with «{}».
+// Rights that it doesn't name are refused to everybody; «{}» refuses all.
 
 // The rights of "Access Control".
 namespace access_type {
@@ -39,14 +39,14 @@ enum : uint32_t {
 };
 }  // namespace sftp_command
 
-// As refusals call it, «RENAME»; empty for what is no command.
+// A command's name as refusals have it, «RENAME»; empty for an unknown one.
 VUnicodeString SftpOperationName(uint32_t command);
 
 struct AccessRightsForm : NotStored {
   std::span<const RightWord> words;
-  uint32_t unknownWord;  // the message for any other
-  uint32_t needed = 0;   // for all other rights
-  uint32_t usual = 0;    // a list that allows none of these forgets them
+  uint32_t unknownWord;  // the message for a word that isn't among them
+  uint32_t needed = 0;   // without this right all others are of no use
+  uint32_t usual = 0;    // an option that allows none of these has probably forgotten them
 
   bool ParseValue(AccessControlList& out, const VString& text, IParser& parser,
                   IReportMessageParams& report) const;

@@ -4,7 +4,8 @@
 #include "config/items/NotStored.h"
 #include "config/profile/VProfile.h"
 
-// An item with access lists, whose names await the user database. Beside its type stands
+// An item whose value has access lists. Their names are looked up once the user database is read.
+// For its type there is a function
 //
 //   std::vector<AccessControlList*> GetAccessLists(T& value);
 template <class T, class Form>

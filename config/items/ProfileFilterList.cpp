@@ -24,8 +24,8 @@ static bool ReadEntries(VStringArray& out, const VStringArray& blocks, IParser& 
   return true;
 }
 
-// A denial behind a permission for the same clients, or for more, never counts, nor does a
-// permission behind such a denial.
+// Warns of entries that never count: a denial behind a permission for the same clients or for more,
+// and a permission behind such a denial.
 static void WarnOfEntries(const VStringArray& texts, const IParser& parser,
                           IReportMessageParams& report) {
   ConnectionFilterList others[2];

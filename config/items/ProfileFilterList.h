@@ -24,7 +24,7 @@ class ProfileFilterList : public VProfile2<VStringArray, FilterListForm>,
   // Leaves out invalid entries and logs them: with msg::ConnectionFilterNotValid or
   // msg::PortForwardFilterNotValid.
   ConnectionFilterList CreateFilterList(uint32_t refusal) const;
-  // For entries of the key store: one that is left out could let its clients in.
+  // Looks at entries of the key store: if an invalid one were left out, its clients might get in.
   bool Validate(IReportMessageParams& report) const override;
 };
 

@@ -10,7 +10,7 @@
 #include "config/items/EntryWarnings.h"
 #include "config/items/ItemMessages.h"
 
-// Says HTTP and means HTTPS; that is how key stores have it.
+// It means HTTPS, but existing key stores have this name.
 static constexpr const wchar_t* kRedirectName = L"Redirect HTTP Listen Addresses to HTTP";
 
 template <class Address>

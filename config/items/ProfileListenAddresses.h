@@ -19,7 +19,7 @@ class ListenAddressArray : public std::vector<Address> {
   explicit ListenAddressArray(const VStringArray& addresses);
 
   bool Parse(const VString& text, IParser& parser, IReportMessageParams& report);
-  // Leaves out and logs what can't be read.
+  // Invalid entries are left out and logged.
   void Load(VProfileKey& key, bool withCredentials = true);
   bool Save(VProfileKey& key, bool withCredentials = true);
 
@@ -32,7 +32,7 @@ using HttpsListenAddressArray = ListenAddressArray<HttpListenAddress>;
 
 struct HttpListenAddressArray : HttpsListenAddressArray {
   HttpListenAddressArray() = default;
-  // With port 80. What is no address, and what is there already, is left out.
+  // With port 80. Invalid and repeated addresses are left out.
   explicit HttpListenAddressArray(const VStringArray& addresses);
 
   bool redirectToHttps = true;  // the file has an option of its own for it

@@ -25,7 +25,7 @@ std::optional<SubconfigLocationInfo> SubconfigLocationInfo::Create(const VUnicod
     if (!part.IsEmpty()) parts.Add(part);
   }
   if (parts.GetCount() < 3) return {};
-  // Remarks may follow. But two entries within the same braces would make one.
+  // Remarks may follow the path, but not a second entry within the same braces.
   const auto isAnother = [](const VUnicodeString& part) {
     return BeginsWithWord(part, L"IP") || BeginsWithWord(part, L"Netmask");
   };

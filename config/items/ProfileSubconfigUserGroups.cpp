@@ -61,7 +61,7 @@ class EntryReader {
   }
 
  private:
-  // False at the end, and where something is left that can't be read.
+  // False at the end, and for a text that has another form.
   bool TakeWord() {
     static constexpr std::wstring_view kBetween = L" \t\r\n,";
     rest_.remove_prefix(std::min(rest_.find_first_not_of(kBetween), rest_.size()));
@@ -95,10 +95,10 @@ class EntryReader {
   VUnicodeString word_;
   std::wstring_view value_;  // with its braces or quotes
   bool isInQuotes_ = false;
-  std::set<std::pair<bool, VUnicodeString>> known_;  // those of all entries; true: a group
-  VStringArray late_;                                // those that an earlier entry has, too
-  bool hasAll_ = false;                              // one entry is for all users
-  bool hadAll_ = false;                              // and an earlier one
+  std::set<std::pair<bool, VUnicodeString>> known_;  // members of all entries; true: a group
+  VStringArray late_;    // members of this entry that an earlier one has, too
+  bool hasAll_ = false;  // one entry is for all users
+  bool hadAll_ = false;  // and an earlier one
 };
 
 }  // namespace

@@ -12,7 +12,7 @@
 
 namespace {
 
-// What is left of a root's text. A keyword is known by its beginning: quotes may follow at once.
+// The rest of a root's text. Quotes may follow a keyword at once.
 class RootText {
  public:
   explicit RootText(std::wstring_view text) : rest_(text) {}
@@ -30,7 +30,7 @@ class RootText {
     rest_.remove_prefix(length);
     return word;
   }
-  // False when it is empty, too.
+  // False for empty quotes, too.
   bool TakeQuoted(VUnicodeString& out) {
     const size_t end = rest_.find(L'"', 1);
     if (!rest_.starts_with(L'"') || end == std::wstring_view::npos || end == 1) return false;
@@ -76,7 +76,7 @@ class RootReader {
   }
 
  private:
-  // No text shows the insert: it finds the line.
+  // The messages don't show the insert: the parser finds the line by it.
   bool Fail(uint32_t reason) {
     return parser_.Fail(report_, VReportMessageParams(reason).With(head_));
   }
@@ -152,9 +152,9 @@ class RootReader {
     for (const Grant& limited : granted_) {
       if (!limited.isLimited) continue;
       const auto more = std::ranges::find_if(granted_, [&limited](const Grant& other) {
-        const bool isForHim =
+        const bool alsoCounts =
             other.name == L"*" || (other.name == limited.name && other.isGroup == limited.isGroup);
-        return isForHim && (other.permissions & ~limited.permissions);
+        return alsoCounts && (other.permissions & ~limited.permissions);
       });
       if (more == granted_.end()) continue;
       parser_.Fail(report_, msg::PermissionsAddUp, limited.name);
@@ -175,7 +175,8 @@ class RootReader {
     const auto fail = [&](uint32_t id) {
       return parser_.Fail(report_, id, parser_.FindPlace(entry));
     };
-    // Permissions on a line of their own would be a name, and those above them have all.
+    // Permissions on a line of their own would be read as a name, and the user above them would
+    // have them all.
     if (parts[0].IsEmpty() || parts[0].find(L'=') != VUnicodeString::npos) {
       return fail(msg::RootParameterUnknown);
     }
@@ -215,7 +216,7 @@ class RootReader {
     return true;
   }
 
-  // «={read,list}». 0 or what is wrong with it.
+  // Reads «={read,list}». 0, or the message that says what is wrong.
   uint32_t ReadPermissions(uint32_t& rights, const VUnicodeString& text) {
     VUnicodeString list = text.Mid(1);
     list.Trim();
@@ -231,7 +232,7 @@ class RootReader {
   IParser& parser_;
   IReportMessageParams& report_;
   VUnicodeString head_;  // «Alias "docs"»
-  // Of the root that is read. They add up, so a name has those of «*», too.
+  // What the lists of this root allow. Permissions add up, so each name also has those of «*».
   struct Grant {
     VUnicodeString name;
     bool isGroup;

@@ -5,7 +5,7 @@ enum class TriggerEvent {
   Login,
   Logout,
   AuthenticationFailedMax,   // the last attempt allowed
-  AuthenticationFailedOnce,  // one before it
+  AuthenticationFailedOnce,  // an earlier attempt
   NoVirtualRoots,
   Upload,
   UploadFailed,

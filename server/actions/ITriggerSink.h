@@ -4,10 +4,11 @@
 
 class Trigger;
 
-// Is asked before each action of a trigger starts, and told when it has ended.
+// The queue of a session's triggers. A trigger asks it before each of its actions starts, and tells
+// it when one has ended.
 class ITriggerSink : public IUnknown {
  public:
-  // False: too many actions are running; the trigger is resumed when one has ended.
+  // False: too many actions are running; the queue resumes the trigger when one has ended.
   virtual bool AdmitAction(Trigger& trigger) = 0;
   virtual void OnTriggerStarted(Trigger& trigger) = 0;
   virtual void OnActionFinished(Trigger& trigger) = 0;

@@ -13,10 +13,10 @@
 #include "Library/VUtils/text/Encoding.h"
 #include "server/interfaces/UserLimits.h"
 
-// A failure's errno is written to `failure`, which exec closes.
+// Writes the errno of a failure to the pipe `failure`, which a successful exec closes.
 [[noreturn]] static void BecomeCommand(char* const* arguments, int failure) {
   for (int number = 1; number < NSIG; ++number) signal(number, SIG_DFL);
-  ForgetUserLimits();  // they are for what he runs
+  ForgetUserLimits();  // they hold for the user's own programs
   const int null = open("/dev/null", O_RDWR);
   if (null != -1 && dup2(null, STDIN_FILENO) != -1 && dup2(null, STDOUT_FILENO) != -1 &&
       dup2(null, STDERR_FILENO) != -1) {

@@ -29,7 +29,7 @@ Trigger::Trigger(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queu
                                 : TriggerCommandLine{action.GetDisplayText(), {}},
                         action.wait});
   }
-  // The transfer's own record has them, and a sum over the log must not count them twice.
+  // The transfer's own log record has these, and a sum over the log must not count them twice.
   record_.SetBytesReceived(0);
   record_.SetBytesSent(0);
 }
@@ -45,7 +45,6 @@ void Trigger::RunNextActions() {
   }
 }
 
-// False: it has ended already.
 bool Trigger::Start(Action& action) {
   const wchar_t* const command = action.command.text.c_str();
   Log(topic::kDebug, msg::TriggerCommandExecuted, command);
@@ -65,7 +64,7 @@ bool Trigger::Start(Action& action) {
 
 void Trigger::OnChildExit(pid_t pid, int status) {
   Action& action = *std::ranges::find(actions_, pid, &Action::pid);
-  action.pid = 0;  // which another one may get
+  action.pid = 0;  // the system may give the number to another process
 
   VReportMessageParams message(status == 0 ? msg::TriggerProcessSucceeded
                                            : msg::TriggerProcessFailed);

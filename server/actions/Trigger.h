@@ -8,8 +8,8 @@
 #include "server/interfaces/ITervox.h"
 
 // One run of a configured trigger. It starts the actions in their order, each when the queue has
-// room for it, and lives until the last one has ended. Only commands can be run, as the daemon: any
-// other action fails.
+// room for it, and lives until the last one has ended. Commands run as the daemon; actions of any
+// other kind fail.
 class Trigger final : public VUnknown<IChildNotify> {
  public:
   // `record` is the template for log lines: session, addresses, user, and the event's file if it
@@ -36,7 +36,7 @@ class Trigger final : public VUnknown<IChildNotify> {
   Trigger(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue, const VLogEvent& record,
           const TriggerSubstitutions& substitutions);
 
-  bool Start(Action& action);
+  bool Start(Action& action);  // false if it has failed, and so has ended already
   void OnActionEnded();
   void Log(int32_t topic, uint32_t id, const wchar_t* text, const wchar_t* error = nullptr) const;
 

@@ -3,7 +3,7 @@
 void TriggerFileTransferredList::Add(List& list, const VString& path, bool succeeded) {
   constexpr size_t kMostLength = 120'000;  // Linux allows an argument 128 KiB
   ++(succeeded ? list.succeeded : list.failed);
-  // Once one has no room, a shorter one behind it would hide the gap.
+  // Behind the first path without room, shorter ones are left out, too: they would hide the gap.
   list.length += path.length() + 1;
   if (list.length <= kMostLength) list.entries.push_back({path, succeeded});
 }

@@ -12,7 +12,7 @@ class TriggerFileTransferredList {
   void AddDownloaded(const VString& path, bool succeeded) { Add(downloaded_, path, succeeded); }
   void AddUploaded(const VString& path, bool succeeded) { Add(uploaded_, path, succeeded); }
 
-  // Those that succeeded, or all with "Fire File Triggers On Error".
+  // Transfers that succeeded, or all with "Fire File Triggers On Error".
   std::vector<VString> GetDownloadedFiles(const KovelConfig& config) const {
     return Select(downloaded_, config);
   }

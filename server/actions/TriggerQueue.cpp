@@ -31,7 +31,7 @@ void TriggerQueue::OnTriggerFinished(Trigger&) {
 bool TriggerQueue::HasRoom() const {
   const auto config = GetServerConfig();
   if (!config->ConcurrentTriggerActionLimitEnabled) return true;
-  // With a limit of 0, as on a machine that doesn't tell its processors, nothing would ever run.
+  // With a limit of 0 nothing would ever run.
   return running_ < std::max(1u, config->ConcurrentTriggerActionLimit.GetValue());
 }
 

@@ -28,4 +28,4 @@ class TriggerQueue final : public VUnknown<ITriggerSink> {
 
 // Triggers of this process that haven't ended: the process stays as long as there are any.
 size_t GetActiveTriggerCount();
-void ForgetActiveTriggers();  // after a fork: their commands are the parent's children
+void ForgetActiveTriggers();  // for a new session process: their commands are the master's children

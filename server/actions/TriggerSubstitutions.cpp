@@ -15,7 +15,7 @@ struct VariableName {
   std::wstring_view shortName = {};
 };
 
-// A name that begins like another one comes before it.
+// Of two names that begin alike, the longer one comes first.
 constexpr VariableName kVariables[] = {
     {L"$Time", L"$T"},
     {L"$Date", L"$D"},
@@ -58,7 +58,7 @@ VUnicodeString ToText(uint64_t number) {
 VUnicodeString DecodePath(const VString& utf8) {
   VUnicodeString path;
   if (VUTF8ToUnicodeStrict(utf8.c_str(), utf8.length(), path)) return path;
-  // Without the bytes that are no characters it would be another file's.
+  // Bytes that aren't UTF-8 stay in it: without them it would be another file's path.
   return VFileNameFromNative(utf8);
 }
 
@@ -86,7 +86,7 @@ void TriggerSubstitutions::SetFile(std::wstring_view name, const VUnicodeString&
   values_[name] = {path, IsLikeOption(path) ? L"./" + path : path};
 }
 
-// Whoever fails to log in may call himself «--file=/etc/shadow».
+// A client can try to log in as «--file=/etc/shadow».
 void TriggerSubstitutions::SetUserName(std::wstring_view name, const VUnicodeString& user,
                                        bool isKnown) {
   values_[name] = {user, IsLikeOption(user) && !isKnown ? L"_" + user.Mid(1) : user};
@@ -216,7 +216,7 @@ TriggerCommandLine TriggerSubstitutions::SubstituteCommandLine(
   for (const VUnicodeString& word : words) {
     if (!line.text.IsEmpty()) line.text += L' ';
     line.text += Expand(word, /*quoteBlanks=*/word.find(L'"') == word.npos, line.lacksFiles);
-    // Quotes around a word are for us. Those within are the program's, such as JSON's.
+    // Quotes around a word only hold it together. Quotes within it are for the program, as in JSON.
     const std::wstring_view text = word;
     const bool isQuoted = text.size() > 1 && text.front() == L'"' && text.back() == L'"';
     line.arguments.Add(Expand(isQuoted ? text.substr(1, text.size() - 2) : text,

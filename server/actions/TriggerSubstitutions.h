@@ -34,10 +34,10 @@ class TriggerSubstitutions {
 
   // Splits the command at blanks outside double quotes, then replaces the variables in each
   // argument. A value is inserted as it is: it is never split, and variables inside it are not
-  // expanded. Only where it would make an argument an option of the command, because a client has
-  // chosen a name that begins with "-", it begins otherwise. Double quotes around a whole argument
-  // are removed, others are kept. In an argument with other text but no quotes, a value with blanks
-  // is put in quotes: --file="/a b".
+  // expanded. A name that begins with "-" gets another beginning at the start of an argument, where
+  // the command would take it for an option. Double quotes around a whole argument are removed,
+  // others are kept. In an argument with other text but no quotes, a value with blanks is put in
+  // quotes: --file="/a b".
   TriggerCommandLine SubstituteCommandLine(const VUnicodeString& command) const;
 
  private:
