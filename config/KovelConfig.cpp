@@ -17,7 +17,7 @@ KovelConfig::KovelConfig() = default;
 KovelConfig::KovelConfig(const KovelConfig&) = default;
 KovelConfig::~KovelConfig() = default;
 
-bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error, AccountScope accounts) {
+bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   ForgetConfigWarnings();
   const std::unique_ptr<VProfileKey> store = OpenProfileStore();
   const bool isRead = store ? LoadKey(*store->OpenSubKey(L"Server"), error)
@@ -26,8 +26,8 @@ bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error, Account
   ReadSubconfigurations();
   // Only here: a sub-configuration must not enable a database that the daemon has refused.
   UserDatabaseFile.EnableDatabase(EnableUserDatabase);
-  if (!Complete(error, accounts)) return false;
-  WarnOfLimitedMembers();
+  if (!Complete(error) || !ResolveAccessLists(AccessControlList::Scope::All, error)) return false;
+  WarnOfSharedAccount();
   return true;
 }
 
@@ -54,13 +54,13 @@ bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
 }
 
 // Sets what follows from the options; again after each sub-configuration.
-bool KovelConfig::Complete(IReportMessageParams& error, AccountScope accounts) {
+bool KovelConfig::Complete(IReportMessageParams& error) {
   if (!CheckHome(error)) return false;
   WarnOfMistakes();
   FillInFromOlderOptions();
   CompleteAddresses();
   SetTriggers();
-  return ResolveAccessLists(accounts, error);
+  return true;
 }
 
 bool KovelConfig::IsGiven(const VProfileData& item) {
@@ -161,7 +161,7 @@ const ::UserDatabaseFile* KovelConfig::GetEnabledDatabase() const {
 
 void KovelConfig::WarnOfSharedAccount() const {
   const auto* const database = GetEnabledDatabase();
-  if (!database || ListedUser::IsDirectorySlow()) return;
+  if (!database) return;
   UserDatabaseUser anybody;
   anybody.AddGroup(database->GetAllUsersGroup().GetSecurityIdentifier());
   const ListedUser guest(VString(UserDatabaseLocalUserName), anybody);
@@ -202,19 +202,7 @@ bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMess
   resolve(AccessControl);
   resolve(SFTPCommandControl);
   if (applied_.empty()) resolve(SubconfigurationUserMap);  // the daemon's own is asked
-  // Also at each log-in: the account may have joined a group since.
-  const bool isNew = !resolvesOnlyGiven_ || std::ranges::any_of(GetAccessLists(), [](auto* item) {
-    return IsGiven(*item);
-  });
-  if (isNew && scope != AccessControlList::Scope::Internal) WarnOfSharedAccount();
   return error.GetMessageId() == 0;
-}
-
-bool KovelConfig::ResolveAccessLists() {
-  VReportMessageParams error;
-  const bool isResolved = ResolveAccessLists(AccessControlList::Scope::All, error);
-  if (!isResolved) ReportMessage(topic::kError, error);
-  return isResolved;
 }
 
 uint16_t KovelConfig::NextPassivePort() const {

@@ -44,31 +44,29 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // Reads the key store when the program runs with one, else the file, and the files that the two
   // maps name. False with the reason in `error`: the configuration is not to be used. Warnings are
   // logged.
-  using AccountScope = AccessControlList::Scope;
-  bool Load(const wchar_t* path, IReportMessageParams& error,
-            AccountScope accounts = AccountScope::All);
+  bool Load(const wchar_t* path, IReportMessageParams& error);
 
   // What the maps' files held then, by their paths. It may be faulty.
   const std::map<VUnicodeString, ConfigText>& GetSubconfigurations() const {
     return *subconfigurations_;
   }
-  // Lays one of them over these values; the user database stays as it is. After a failure the
-  // object is partly changed and must be discarded.
-  bool ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error,
-                             AccountScope accounts = AccountScope::All);
+  // Lays one of them over these values; the user database stays as it is. Its access lists await
+  // ResolveAccessLists. After a failure the object is partly changed and must be discarded.
+  bool ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error);
   // The paths of those that lie over them, the lowest first.
   const std::vector<VUnicodeString>& GetAppliedSubconfigurations() const { return applied_; }
   // Tries each, and logs what is wrong with it. Returns 0, or the message of one that fails.
   uint32_t TestSubconfigurations(bool withPaths) const;
 
-  // Logs which files and folders aren't there that the daemon only looks for when a user needs
-  // them. For `-t` alone: a file server that doesn't answer would hold up the daemon.
+  // These two are for tests of the configuration: a file server or a directory that doesn't answer
+  // would hold up everybody. The first logs which files and folders aren't there that the daemon
+  // only looks for when a user needs them, the second which entries for a user have no effect
+  // beside those for his groups.
   void WarnOfMissingPaths() const;
+  void WarnOfLimitedMembers() const;
 
-  // Looks up the accounts that access lists name. False, with the reason in `error`, when a deny
-  // entry can't be resolved.
+  // See AccessControlList::ResolveEntries.
   bool ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error);
-  bool ResolveAccessLists();  // for a log-in: with the system's accounts. A failure is logged
 
   // The enabled triggers of the event.
   TriggerGroup GetTriggers(TriggerEvent event) const { return triggers_.GetEnabled(event); }
@@ -374,7 +372,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
 
   bool LoadKey(VProfileKey& key, IReportMessageParams& error);
   void ReadSubconfigurations();
-  bool Complete(IReportMessageParams& error, AccountScope accounts = AccountScope::All);
+  bool Complete(IReportMessageParams& error);
   // Once the whole file was read: a sub-configuration may replace the one by the other.
   bool CheckHome(IReportMessageParams& error) const;
   void FillInFromOlderOptions();
@@ -384,7 +382,6 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   std::array<VProfileData*, 4> GetAccessLists();
   void ExpectAccessLists();  // of the next file, and takes it that the present ones are resolved
   void WarnOfSharedAccount() const;
-  void WarnOfLimitedMembers() const;
   const class UserDatabaseFile* GetEnabledDatabase() const;
 
   using Subconfigurations = std::map<VUnicodeString, ConfigText>;

@@ -440,15 +440,20 @@ bool KovelConfig::CheckMethods(VProfileData& option, IParser* parser,
 
 static void WarnOfUnknown(const VStringArray& names, bool isGroup, const IParser* parser) {
   for (const VUnicodeString& name : names) {
-    const PrincipalLookup lookup =
-        AccessControlPrincipal().Resolve(VString(name), isGroup, nullptr);
-    if (lookup == PrincipalLookup::Found) continue;
+    AccessControlPrincipal principal;
+    const PrincipalLookup lookup = principal.Resolve(VString(name), isGroup, nullptr);
     const VReportMessageParams error(VGetLastError());
+    const ConfigPlace place = parser ? parser->FindPlace(name) : ConfigPlace();
+    if (lookup == PrincipalLookup::Found) {
+      principal.WarnOfSpelling(VString(name), place);
+      continue;
+    }
     const wchar_t* reason = isGroup ? L"Group not found" : L"User not found";
     if (lookup == PrincipalLookup::SystemError) reason = error.GetSingleLineTextTrimmed();
-    VReportMessageParams warning(isGroup ? msg::ChrootGroupNotFound : msg::ChrootUserNotFound);
-    warning.With(name).With(reason);
-    if (parser) warning = parser->FindPlace(name).Describe(warning);
+    VReportMessageParams warning = place.Describe(
+        VReportMessageParams(isGroup ? msg::ChrootGroupNotFound : msg::ChrootUserNotFound)
+            .With(name)
+            .With(reason));
     LogConfigWarning(warning);
   }
 }

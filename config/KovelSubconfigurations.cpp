@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <set>
 
 #include "Library/VUtils/log/Report.h"
@@ -17,14 +18,13 @@ void KovelConfig::ReadSubconfigurations() {
   subconfigurations_ = files;
 }
 
-bool KovelConfig::ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error,
-                                        AccountScope accounts) {
+bool KovelConfig::ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error) {
   applied_.push_back(file.path);
   // An IdleTimeout here counts more than what an earlier file gives to single protocols.
   for (VProfileData* const item : {&IdleTimeout, &SSH2IdleTimeout, &FTPSIdleTimeout}) {
     item->SetDirty(true);
   }
-  return ReadFile(file, error, FileOrder::Later) && Complete(error, accounts);
+  return ReadFile(file, error, FileOrder::Later) && Complete(error);
 }
 
 // For many files and long lists it would take minutes to look up all names for each file.
@@ -44,10 +44,13 @@ uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
       VReportMessageParams error;
       KovelConfig config(base);
       const ConfigText& file = subconfigurations_->at(entry.path);
-      if (config.ApplySubconfiguration(file, error)) {
+      if (config.ApplySubconfiguration(file, error) &&
+          config.ResolveAccessLists(AccessControlList::Scope::All, error)) {
         // A full disk leaves it so, and what it has restricted is open.
         if (file.text.IsEmpty()) WarnOfConfig(msg::SubconfigurationEmpty, entry.path);
-        if (IsGiven(config.SFTPVirtualDirectories)) config.WarnOfLimitedMembers();
+        const auto isGiven = [](const VProfileData* list) { return IsGiven(*list); };
+        if (std::ranges::any_of(config.GetAccessLists(), isGiven)) config.WarnOfSharedAccount();
+        if (withPaths && IsGiven(config.SFTPVirtualDirectories)) config.WarnOfLimitedMembers();
         if (withPaths) config.WarnOfMissingPaths();
         check(config, entry.path);
       } else {

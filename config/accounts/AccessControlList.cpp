@@ -53,40 +53,19 @@ static VReportMessageParams Explain(PrincipalLookup lookup, int error, const VSt
 bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope scope,
                                        IReportMessageParams& report) {
   report.Reset(0);
-  bool isSafe = true;
   for (Entry& entry : entries_) {
-    if (scope == Scope::Internal && entry.isRestriction) continue;
-    if (scope == Scope::Internal && !FindInternalAccount(entry.name, entry.isGroup, database)) {
-      // The name may be one of the system's now.
-      if (entry.principal && entry.principal->IsInternal()) entry.principal.reset();
-      continue;
-    }
-
-    AccessControlPrincipal added;
-    AccessControlPrincipal& principal = entry.principal ? *entry.principal : added;
     const PrincipalLookup lookup =
-        principal.Resolve(entry.name, entry.isGroup, database, entry.isRestriction);
-    const int error = VGetLastError();
+        entry.principal.Resolve(entry.name, entry.isGroup, database, entry.isRestriction);
     if (lookup == PrincipalLookup::Found) {
-      if (!entry.principal) entry.principal = added;
+      if (scope == Scope::All) entry.principal.WarnOfSpelling(entry.name, entry.place);
       continue;
     }
-    const bool isNoAccount =
-        lookup == PrincipalLookup::NotFound || lookup == PrincipalLookup::Doubtful;
-    if (isNoAccount && entry.principal) entry.principal.reset();
-
-    const VReportMessageParams message =
-        entry.place.Describe(Explain(lookup, error, entry.name, entry.isGroup));
-    VReportMessageParams warning = message;
-    LogConfigWarning(warning);
-    const bool isAwaited = scope == Scope::AtStart && lookup == PrincipalLookup::SystemError;
-    const bool isLost = !isNoAccount && !isAwaited && !entry.principal;
-    if (isLost && !entry.isAllow && isSafe) {
-      report.CopyFrom(&message);
-      isSafe = false;
-    }
+    VReportMessageParams message =
+        entry.place.Describe(Explain(lookup, VGetLastError(), entry.name, entry.isGroup));
+    if (lookup == PrincipalLookup::Refused && !entry.isAllow) report.CopyFrom(&message);
+    if (scope == Scope::All) LogConfigWarning(message);
   }
-  return isSafe;
+  return report.GetMessageId() == 0;
 }
 
 bool AccessControlList::IsAccessAllowed(const IUserInfo& user, uint32_t wanted) const {
@@ -137,8 +116,8 @@ static void Warn(uint32_t id, const VString& name, const ConfigPlace& place,
 
 void AccessControlList::WarnOfSharedAccount(const ListedUser& guest, uint32_t rights) const {
   const auto isShared = [&guest](const Entry& entry) {
-    const bool isInternal = entry.principal && entry.principal->IsInternal();
-    return entry.isAllow && !isInternal && (entry.isGroup || entry.name == guest.GetAccount());
+    return entry.isAllow && !entry.principal.IsInternal() &&
+           (entry.isGroup || entry.name == guest.GetAccount());
   };
   for (const Entry& entry : entries_) {
     // What all internal users have or lack in any case.
@@ -163,7 +142,6 @@ void AccessControlList::WarnOfLimitedMembers(const VString& sharedAccount,
   for (const Entry& user : entries_) {
     const uint32_t own = user.rights & rights;
     if (!user.isAllow || user.isGroup || own == rights || user.name == "*") continue;
-    if (ListedUser::IsDirectorySlow()) return;
     const ListedUser member = FindMember(user.name, sharedAccount, database);
     for (const Entry& group : entries_) {
       const uint32_t theirs = group.rights & rights;
@@ -186,7 +164,6 @@ void AccessControlList::WarnOfMembersOf(const AccessControlList& groups,
   if (groups.entries_.empty()) return;
   for (const Entry& user : entries_) {
     if (user.isGroup || user.name == "*") continue;
-    if (ListedUser::IsDirectorySlow()) return;
     const ListedUser member = FindMember(user.name, sharedAccount, database);
     if (groups.IsAccessAllowed(member, user.rights)) {
       Warn(msg::EntryComesTooLate, user.name, user.place);

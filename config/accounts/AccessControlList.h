@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "Library/VUtils/reports/VReportMessageParams.h"
@@ -12,9 +11,8 @@ class ListedUser;
 // Which users and groups have which rights. The bits mean what the list's use says. Deny entries
 // win, allow entries add up; an empty list grants nothing.
 //
-// A list keeps its names as they were written. ResolveEntries finds the accounts behind them: when
-// the configuration was read, when the user database was reloaded, and at each log-in, for a number
-// may have got another owner since. Until then an entry has no effect.
+// A list keeps its names as they were written. ResolveEntries finds the accounts behind them. Until
+// then an entry has no effect.
 class AccessControlList {
  public:
   // Rights for a name that the list has already are added to its entry.
@@ -27,15 +25,12 @@ class AccessControlList {
   void AddMember(const VString& name, bool isGroup, uint32_t rights, const ConfigPlace& place);
   void Clear() { entries_.clear(); }
 
-  // Which entries are looked up: all or, after a change of the internal user database, those that
-  // it can answer, without asking the system. AtStart is for all of them, while the service of
-  // accounts may not answer yet: a system error is no more than a warning then, and each log-in
-  // looks again before it is granted.
-  enum class Scope { All, Internal, AtStart };
-  // Names that aren't found are logged as warnings and stay without effect. A look-up that
-  // fails for a system error leaves an earlier result in force. False, with the message in
-  // `report`, when a deny entry is left without one, or names the group "*": the list would admit
-  // users that it is meant to deny.
+  // All: when the file is read; a name that isn't found is logged as a warning. LogIn: before a
+  // user is judged by the list, which looks up groups again and names that had no account, and logs
+  // nothing.
+  enum class Scope { LogIn, All };
+  // False, with the message in `report`, when a deny entry names the group "*": the list would
+  // admit users that it is meant to deny.
   bool ResolveEntries(const UserDatabaseFile* database, Scope scope, IReportMessageParams& report);
 
   // Every wanted bit is granted, and none is denied.
@@ -73,10 +68,10 @@ class AccessControlList {
     uint32_t rights;
     ConfigPlace place;
     bool isRestriction = !isAllow;
-    std::optional<AccessControlPrincipal> principal = {};
+    AccessControlPrincipal principal = {};
 
     bool IsFor(const IUserInfo& user) const {
-      return principal && (isAllow ? principal->Matches(user) : principal->MayMatch(user));
+      return isAllow ? principal.Matches(user) : principal.MayMatch(user);
     }
   };
 

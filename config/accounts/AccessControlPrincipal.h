@@ -1,9 +1,10 @@
 #pragma once
 
-#include <vector>
+#include <optional>
 
 #include "config/accounts/IUserInfo.h"
 #include "config/accounts/VSecurityIdentifier.h"
+#include "config/profile/IParser.h"
 
 class UserDatabaseEntity;
 class UserDatabaseFile;
@@ -11,7 +12,6 @@ class UserDatabaseFile;
 enum class PrincipalLookup {
   Found,
   NotFound,
-  Doubtful,     // the same, but so does a directory answer that is out of order
   Refused,      // "*" as a group
   SystemError,  // the account databases could not be asked; the last error tells why
 };
@@ -20,32 +20,34 @@ enum class PrincipalLookup {
 const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
                                               const UserDatabaseFile* database);
 
-struct UnixGroup {
-  gid_t id;
-  std::vector<VString> members;  // without those whose primary group it is
-  bool operator==(const UnixGroup& other) const = default;
-};
-
 // Whom an entry of an access list means: a Unix user or group, a user or group of the internal
 // database, or everybody ("*"). A new one matches nobody.
 class AccessControlPrincipal {
  public:
   // `database` is the internal user database when it is enabled, else null. A user or group that it
-  // knows by this name takes the place of the system's. A restriction is for both. And while a
-  // directory fails, it takes an account that was ever found as it was, so that nobody gets out of
-  // it. Only Found changes the principal.
+  // knows by this name takes the place of the system's; a restriction is for both.
+  //
+  // It may be called again. An account that was found once isn't looked up any more, as it keeps
+  // its name; groups are. A user without an account is the one who will have exactly this name.
   PrincipalLookup Resolve(const VString& name, bool isGroup, const UserDatabaseFile* database,
                           bool isRestriction = false);
 
   bool Matches(const IUserInfo& user) const;
-  // For what takes rights away. Who is in a group of a directory lacks it while that is down, also
-  // when his account is the machine's own; so whom the group named last counts, too.
+  // For what takes rights away: a group that can't be looked up has everybody but root.
   bool MayMatch(const IUserInfo& user) const;
   bool IsInternal() const { return !identifier_.IsAbsent(); }
 
+  // Logs that the name is another spelling of the account's own.
+  void WarnOfSpelling(const VString& name, const ConfigPlace& place) const;
+
  private:
+  PrincipalLookup FindUser(const VString& name);
+  PrincipalLookup FindGroup(const VString& name);
+
   bool isAllUsers_ = false;
+  bool isAccountFound_ = false;
+  bool isGroupOutOfReach_ = false;
   VSecurityIdentifier identifier_;  // of the internal database, if it has the name
-  VString account_;                 // several may share a number
-  const UnixGroup* group_ = nullptr;
+  VString account_;                 // its own name, as several may share a number
+  std::optional<gid_t> group_;
 };

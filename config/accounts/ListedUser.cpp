@@ -5,26 +5,10 @@
 
 #include <algorithm>
 
-#include "Library/VUtils/system/MonotonicClock.h"
 #include "Library/VUtils/system/Retry.h"
-#include "Library/VUtils/system/VTime.h"
-
-static VFileTime lastSlow;
-
-bool ListedUser::IsDirectorySlow() {
-  constexpr VFileTime kLongest = 60 * kFileTimeSecond;
-  return lastSlow != 0 && VGetMonotonicTime() - lastSlow < kLongest;
-}
 
 ListedUser::ListedUser(const VString& account, const UserDatabaseUser& internal)
     : internal_(internal) {
-  const VFileTime begin = VGetMonotonicTime();
-  LookUp(account);
-  const VFileTime end = VGetMonotonicTime();
-  if (end - begin > kFileTimeSecond) lastSlow = end;
-}
-
-void ListedUser::LookUp(const VString& account) {
   constexpr int kMostGroups = 1024;
   const passwd* const entry = Retry([&] { return getpwnam(account.c_str()); }, IsInterrupted);
   if (!entry) return;

@@ -12,10 +12,6 @@ class ListedUser : public IUserInfo {
   // its groups can't be found, only the internal groups count.
   explicit ListedUser(const VString& account, const UserDatabaseUser& internal = {});
 
-  // Whether a look-up has lately taken more than a second: then none is made only to warn of
-  // something. The daemon would take minutes to start.
-  static bool IsDirectorySlow();
-
   const VString& GetAccount() const { return account_; }
 
   bool MatchesUser(const VString& account) const override { return account == account_; }
@@ -23,8 +19,6 @@ class ListedUser : public IUserInfo {
   bool MatchesIdentifier(const VSecurityIdentifier& identifier) const override;
 
  private:
-  void LookUp(const VString& account);
-
   VString account_;
   std::vector<gid_t> groups_;
   UserDatabaseUser internal_;

@@ -188,9 +188,7 @@ static std::shared_ptr<const KovelConfig> FindConfig(const SuperSession& login) 
       if (HashPath(path) != hash) continue;
       const auto config = std::make_shared<KovelConfig>(*result);
       VReportMessageParams error;
-      // The master must not wait for look-ups of Unix accounts, and the rights don't matter here.
-      constexpr auto kAccounts = KovelConfig::AccountScope::Internal;
-      if (config->ApplySubconfiguration(file, error, kAccounts)) result = config;
+      if (config->ApplySubconfiguration(file, error)) result = config;
     }
   }
   return result;

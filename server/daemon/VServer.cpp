@@ -35,17 +35,15 @@ bool VServer::Initialize(VReportMessageParams& error) {
   isLibraryStarted_ = true;
   if (!SSH2::InitializeSSHLibrary(/*fips=*/false, error)) return false;
   RegisterRemoteRoots(GetProductName());
-  if (const auto config = ReadConfiguration(configError_, /*isStart=*/true)) PutInForce(config);
+  if (const auto config = ReadConfiguration(configError_)) PutInForce(config);
   return true;
 }
 
 // ---- The configuration and what follows from it. ----
 
-std::shared_ptr<KovelConfig> VServer::ReadConfiguration(VReportMessageParams& error,
-                                                        bool isStart) const {
-  using enum AccessControlList::Scope;
+std::shared_ptr<KovelConfig> VServer::ReadConfiguration(VReportMessageParams& error) const {
   const auto config = std::make_shared<KovelConfig>();
-  return config->Load(GetConfigPath().c_str(), error, isStart ? AtStart : All) ? config : nullptr;
+  return config->Load(GetConfigPath().c_str(), error) ? config : nullptr;
 }
 
 void VServer::PutInForce(const std::shared_ptr<KovelConfig>& config) {
@@ -57,7 +55,7 @@ void VServer::PutInForce(const std::shared_ptr<KovelConfig>& config) {
 
 uint32_t VServer::ReloadConfiguration(bool isStart) {
   VReportMessageParams error;
-  const auto config = ReadConfiguration(error, isStart);
+  const auto config = ReadConfiguration(error);
   if (!config) ReportMessage(topic::kConnection, error);
   // What is wrong with sub-configurations is told here, and not at each log-in.
   uint32_t failure =
@@ -138,7 +136,10 @@ void VServer::WarnOfKeptSockets(ListenSockets::Comparison areAlike) {
 uint32_t VServer::TestConfiguration(bool isForReload) {
   VServer::RefreshFilters();
   // A disk that hangs must not keep the administrator from denying somebody.
-  if (!isForReload) config_->WarnOfMissingPaths();
+  if (!isForReload) {
+    config_->WarnOfMissingPaths();
+    config_->WarnOfLimitedMembers();
+  }
   const uint32_t errors[] = {config_->TestSubconfigurations(/*withPaths=*/!isForReload),
                              TestDaemonSettings(*config_, isForReload), TestListenAddresses()};
   const auto* const error = std::ranges::find_if(errors, [](uint32_t id) { return id != 0; });

@@ -45,7 +45,7 @@ class VServer : public VUnknown<Interface::VServer> {
   VUnicodeString GetConfigFolder() const override;
   IHostnameResolver& GetHostnameResolver() override { return *resolver_; }
   const SocketFactory& GetSocketFactory() const override { return socketFactory_; }
-  bool ResolveAccessLists() override;
+  void ResolveAccessLists() override;
   void RefreshAccounts() override;
   bool CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) override;
   void DenyHostPermanently(const AddressPointer& address, uint32_t failures) override;
@@ -98,7 +98,7 @@ class VServer : public VUnknown<Interface::VServer> {
   void OnLogFileCreated() override { OnSettingsApplied(); }
   uint32_t TestListenAddresses();
   uint32_t FailWithoutAddress() const;
-  std::shared_ptr<KovelConfig> ReadConfiguration(VReportMessageParams& error, bool isStart) const;
+  std::shared_ptr<KovelConfig> ReadConfiguration(VReportMessageParams& error) const;
   void PutInForce(const std::shared_ptr<KovelConfig>& config);
   void ApplyConfiguration();
   void SetUpRemoteSyslog();

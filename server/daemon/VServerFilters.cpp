@@ -56,14 +56,11 @@ void VServer::RefreshUserDatabase() {
   if (isUsable == database.IsEnabled() && !(isUsable && database.HasFileChanged())) return;
   item.EnableDatabase(false);  // forgets what was read
   item.EnableDatabase(isUsable);
-  // The system's accounts are left to the sessions: their service may be slow, and the master
-  // serves everybody.
-  VReportMessageParams ignored;
-  config_->ResolveAccessLists(AccessControlList::Scope::Internal, ignored);
 }
 
-bool VServer::ResolveAccessLists() {  // in the session's process
-  return config_->ResolveAccessLists();
+void VServer::ResolveAccessLists() {  // in the session's process
+  VReportMessageParams ignored;
+  config_->ResolveAccessLists(AccessControlList::Scope::LogIn, ignored);
 }
 
 bool VServer::IsHostAllowed(const ResolvedHost& host, IReportMessageParams& refusal) {

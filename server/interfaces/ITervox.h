@@ -37,10 +37,9 @@ class ITervox {
   // The daemon that began this process has ended, or goes by other rules since.
   virtual bool IsOutdated() { return false; }
 
-  // Looks up the accounts that access lists name and that weren't found so far. To be called before
-  // anything depends on a user's rights. False, with the reason logged, when a deny entry can't be
-  // resolved: nobody may log in then.
-  virtual bool ResolveAccessLists() { return true; }
+  // Has the access lists follow the accounts; see AccessControlList::ResolveEntries. To be called
+  // before anything depends on a user's rights.
+  virtual void ResolveAccessLists() {}
   // Rereads the user database and the file of denied users, if they have changed.
   virtual void RefreshAccounts() {}
 

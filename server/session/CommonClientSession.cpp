@@ -110,11 +110,11 @@ void CommonClientSession::SetConnectionAddresses(IInternetAddress* client,
 }
 
 bool CommonClientSession::ApplyUserSubconfiguration() {
-  isUserConfigured_ =
-      isUserConfigured_ || (GetServer()->ResolveAccessLists() &&
-                            (!networkSettings_ || networkSettings_->ResolveAccessLists()) &&
-                            LoadSubconfiguration(userSettings_, msg::LoadingUserSubconfig,
-                                                 user_->FindSubconfiguration(*GetServerConfig())));
+  if (isUserConfigured_) return true;
+  GetServer()->ResolveAccessLists();
+  if (networkSettings_) networkSettings_->ResolveAccessLists();
+  isUserConfigured_ = LoadSubconfiguration(userSettings_, msg::LoadingUserSubconfig,
+                                           user_->FindSubconfiguration(*GetServerConfig()));
   return isUserConfigured_;
 }
 

@@ -18,7 +18,10 @@ std::unique_ptr<Subconfiguration> Subconfiguration::Load(const VUnicodeString& p
                                                          IReportMessageParams& error) {
   auto config = std::make_shared<KovelConfig>(below ? *below->config_ : *GetServerConfig());
   const ConfigText& file = GetServerConfig()->GetSubconfigurations().at(path);
-  if (!config->ApplySubconfiguration(file, error)) return nullptr;
+  if (!config->ApplySubconfiguration(file, error) ||
+      !config->ResolveAccessLists(AccessControlList::Scope::LogIn, error)) {
+    return nullptr;
+  }
   std::unique_ptr<Subconfiguration> result(new Subconfiguration(std::move(config)));
   result->OpenLog(sessionId, below);
   return result;
@@ -36,9 +39,10 @@ Subconfiguration::~Subconfiguration() {
   if (replacedLog_) GetReportRouter().AddDestination(replacedLog_.Get());
 }
 
-bool Subconfiguration::ResolveAccessLists() {
+void Subconfiguration::ResolveAccessLists() {
   config_->UserDatabaseFile.TakeDatabase(GetServerConfig()->UserDatabaseFile);
-  return config_->ResolveAccessLists();
+  VReportMessageParams ignored;
+  config_->ResolveAccessLists(AccessControlList::Scope::LogIn, ignored);
 }
 
 // Where the session's log file reports its own failures, such as a full disk.

@@ -18,8 +18,7 @@ class Subconfiguration {
   Subconfiguration(const Subconfiguration&) = delete;
   Subconfiguration& operator=(const Subconfiguration&) = delete;
 
-  // Has the access lists name the accounts of the moment, as the server's do. A failure is logged.
-  bool ResolveAccessLists();
+  void ResolveAccessLists();  // as the server's
 
   std::shared_ptr<const KovelConfig> GetConfig() const { return config_; }
   const ConnectionFilterList& GetConnectionFilters() const { return connectionFilters_; }

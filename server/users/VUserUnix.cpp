@@ -103,19 +103,15 @@ bool VUserUnix::IsAdmitted() const {
 
 bool VUserUnix::IsDenied() const {
   const auto config = GetServerConfig();
-  Listing denied = {.isListed = !config->IsUserAllowedByDenyUsers(who_->givenName.c_str()) ||
-                                !config->IsUserAllowedByDenyUsers(GetUserName().c_str())};
-  if (!denied.isListed && !IsInternalUser()) {
-    denied = FindInLists(config->GetDeniedDirectoryNames(), /*groups=*/{});
-  }
-  if (denied.isListed) {
+  const bool isDenied =
+      !config->IsUserAllowedByDenyUsers(who_->givenName.c_str()) ||
+      !config->IsUserAllowedByDenyUsers(GetUserName().c_str()) ||
+      (!IsInternalUser() && IsInUserOrGroupList(config->GetDeniedDirectoryNames(), /*groups=*/{}));
+  if (isDenied) {
     Log(topic::kAuthentication, MakeSessionMessage(*this, msg::UserInDenyFile, GetDisplayName(),
                                                    config->DenyUsersFile->c_str(), clientHost_));
-  } else if (denied.error != 0) {
-    Log(topic::kAuthentication, MakeSessionMessage(*this, msg::ListedNameNotKnown, GetDisplayName(),
-                                                   L"DenyUsersFile", ErrorText{denied.error}));
   }
-  return denied.isListed || denied.error != 0;
+  return isDenied;
 }
 
 bool VUserUnix::IsEntryCurrent() const {
@@ -234,80 +230,30 @@ VUnicodeString VUserUnix::FindSubconfiguration(const KovelConfig& config) const 
   return Exists() ? FindUserSubconfig(config.SubconfigurationUserMap, *this) : VUnicodeString();
 }
 
-// Whether the machine's own files have the account, and no listed name beside it with its number.
-static bool IsOfMachine(const UnixAccount& account, const VStringArray& listed) {
-  bool isFound = false;
-  const auto isAnother = [&](const passwd& entry) {
-    const bool isAlike = entry.pw_uid == account.uid, isSame = account.name == entry.pw_name;
-    isFound |= isAlike && isSame;
-    return isAlike && !isSame &&
-           listed.Find(VFileNameFromNative(entry.pw_name).c_str()) != VStringArray::npos;
-  };
-  return HasLocalAccount(isAnother) == false && isFound;
+// Directories take several spellings of a name, such as «ANN» and «ann@corp.example». All others
+// are compared as they are: with thousands of them, each log-in would look all of them up.
+static bool MayBeSpelling(const VUnicodeString& name, const VUnicodeString& account) {
+  return name.find_first_of(L"@\\") != name.npos || account.CompareNoCase(name) == 0;
 }
 
-// As «ANN@corp.example» and «CORP\ann» are of ann.
-static bool IsSpellingOf(const VUnicodeString& name, const VUnicodeString& account) {
-  std::wstring_view rest = name.c_str();
-  for (size_t end = 0; end != rest.npos; rest.remove_prefix(end == rest.npos ? 0 : end + 1)) {
-    end = rest.find_first_of(L"@\\/+");
-    if (account.CompareNoCase(rest.substr(0, end)) == 0) return true;
-  }
-  return false;
-}
-
-VUserUnix::Listing VUserUnix::FindInLists(const VStringArray& users,
-                                          const VStringArray& groups) const {
-  if (!Exists()) return {};
-  const auto isListed = [&](const VUnicodeString& name) {
-    return users.Find(name.c_str()) != VStringArray::npos;
-  };
-  if (isListed(L"*") || isListed(GetAccountName())) return {.isListed = true};
-
-  // A directory may take several spellings of a name. While it is out of reach, whoever isn't its
-  // user must still get in, to repair it.
-  std::optional<bool> isOfMachine;
-  const auto mayBeHis = [&](const VUnicodeString& name, bool isGroup) {
-    if (IsRoot()) return false;
-    if (isGroup) return true;
-    if (!isOfMachine) isOfMachine = IsOfMachine(*who_->account, users);
-    return !*isOfMachine || IsSpellingOf(name, GetAccountName());
-  };
-  Listing answer;
-  const auto isAmong = [&](const VStringArray& names, bool isGroup, auto& known) {
-    for (const VUnicodeString& name : names) {
-      const auto [principal, isNew] = known.try_emplace(name);
-      std::string native;
-      if (isNew && VFileNameToNative(name, native) &&
-          principal->second.Resolve(native.c_str(), isGroup, nullptr,
-                                    /*isRestriction=*/true) == PrincipalLookup::SystemError) {
-        const int error = VGetLastError();
-        known.erase(principal);
-        if (mayBeHis(name, isGroup)) answer = {.error = error, .isGroup = isGroup};
-      } else if (principal->second.MayMatch(*this)) {
-        return true;
-      }
-    }
-    return false;
-  };
-  if (isAmong(users, /*isGroup=*/false, who_->listedUsers) ||
-      isAmong(groups, /*isGroup=*/true, who_->listedGroups)) {
-    return {.isListed = true};
-  }
-  return answer;
-}
-
-// He may be in a group that can't be looked up.
 bool VUserUnix::IsInUserOrGroupList(const VStringArray& users, const VStringArray& groups) const {
-  const Listing answer = FindInLists(users, groups);
-  return answer.isListed || answer.error != 0;
-}
-
-VUserUnix::Listing VUserUnix::FindInConfined(const KovelConfig& config) const {
-  const Listing own = FindInLists(config.ChrootUsers, config.ChrootGroups);
-  if (own.isListed || own.error != 0) return own;
-  const auto common = GetServerConfig();
-  return FindInLists(common->ChrootUsers, common->ChrootGroups);
+  if (!Exists()) return false;
+  const VUnicodeString account = GetAccountName();
+  const auto mayMean = [this](const VUnicodeString& name, bool isGroup) {
+    std::string native;
+    AccessControlPrincipal principal;
+    if (!VFileNameToNative(name, native)) return false;
+    principal.Resolve(native.c_str(), isGroup, nullptr, /*isRestriction=*/true);
+    return principal.MayMatch(*this);
+  };
+  const auto isUser = [&](const VUnicodeString& name) {
+    return name == L"*" || name == account ||
+           (MayBeSpelling(name, account) && mayMean(name, /*isGroup=*/false));
+  };
+  const auto isMemberOf = [&](const VUnicodeString& name) {
+    return mayMean(name, /*isGroup=*/true);
+  };
+  return std::ranges::any_of(users, isUser) || std::ranges::any_of(groups, isMemberOf);
 }
 
 bool VUserUnix::IsRestrictedToHome(const KovelConfig& config) const {

@@ -3,9 +3,7 @@
 #include <sys/stat.h>
 
 #include <array>
-#include <map>
 
-#include "config/accounts/AccessControlPrincipal.h"
 #include "config/accounts/UserDatabaseEntity.h"
 #include "server/interfaces/IUser.h"
 #include "server/users/Jail.h"
@@ -121,8 +119,6 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     std::vector<std::pair<VString, std::optional<VString>>> replacedVariables;
     std::optional<Place> place;  // set by CheckLogon
     Jail jail;                   // open once a confined user has started a program
-    // Those of "Chroot Users", "Chroot Groups" and the deny-users file, as this log-in found them.
-    std::map<VUnicodeString, AccessControlPrincipal> listedUsers, listedGroups;
   };
 
   // IUserInfo
@@ -137,14 +133,6 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   void LookUp();
   bool LookUpAccount(bool reportMissing);
   bool CreateHome(const VUnicodeString& home);
-
-  struct Listing {
-    bool isListed = false;
-    int error = 0;         // not 0: that isn't known, as a name couldn't be looked up
-    bool isGroup = false;  // that name's
-  };
-  Listing FindInLists(const VStringArray& users, const VStringArray& groups) const;
-  Listing FindInConfined(const KovelConfig& config) const;
 
   bool CheckPassword(const VString& password, const wchar_t* service);
   int AnswerPassword(const VString& password, int count, const pam_message** messages,

@@ -261,13 +261,6 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
   }
   if (!LookUpAccount(/*reportMissing=*/true)) return failUnknown();
   if (!CheckLoginRight(session, report)) return LogonOutcome::AccessDenied;
-  if (const Listing confined = FindInConfined(*session.GetConfig()); confined.error != 0) {
-    Log(topic::kAuthentication,
-        MakeSessionMessage(*this, msg::ListedNameNotKnown, name,
-                           confined.isGroup ? L"ChrootGroups" : L"ChrootUsers",
-                           ErrorText{confined.error}));
-    return failUnknown();
-  }
   return BuildEnvironment(*session.GetConfig()) ? LogonOutcome::Allowed : failForNow();
 }
 
@@ -298,8 +291,6 @@ void VUserUnix::LogOff() {
   who_->jail.Close();
   who_->umask.reset();
   who_->key.reset();
-  who_->listedUsers.clear();
-  who_->listedGroups.clear();
 }
 
 void VUserUnix::LogAuthenticationRejected(IClientSession& session, const char* method) {

@@ -1,5 +1,6 @@
 #include "config/accounts/AccessControlList.h"
 
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <pwd.h>
 
@@ -8,12 +9,15 @@
 #include "Library/VUtils/log/Report.h"
 #include "config/accounts/AccountMessages.h"
 #include "config/accounts/UserDatabaseFile.h"
+#include "config/profile/ReadConfigFile.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
 #include "tests/support/ChildProcess.h"
 
-// Stands in for the C library's: it also knows all names of a directory, «far-…», and can fail.
-static int accountsError = 0;
+// Stand in for the C library's: they can fail, and there is a directory with all names «far-…» and
+// the group «far».
+static int accountsError = 0, lookUps = 0;
 extern "C" passwd* getpwnam(const char* name) {
+  ++lookUps;
   static passwd entry;
   static char texts[4096];
   passwd* found = nullptr;
@@ -21,6 +25,15 @@ extern "C" passwd* getpwnam(const char* name) {
   errno = accountsError ? accountsError
                         : getpwnam_r(isFar ? "nobody" : name, &entry, texts, sizeof texts, &found);
   if (found && isFar) found->pw_name = const_cast<char*>(name);
+  return found;
+}
+extern "C" group* getgrnam(const char* name) {
+  static group entry;
+  static char texts[4096];
+  group* found = nullptr;
+  const bool isFar = name == std::string_view("far");
+  errno = accountsError ? accountsError
+                        : getgrnam_r(isFar ? "daemon" : name, &entry, texts, sizeof texts, &found);
   return found;
 }
 
@@ -129,82 +142,71 @@ TEST_F(AccessControlListTest, InternalAccountsHideThoseOfTheSystem) {
   EXPECT_FALSE(list_.IsAccessAllowed(internal, 0x1));
 }
 
-TEST_F(AccessControlListTest, FollowsTheDatabaseWithoutAskingTheSystem) {
-  constexpr auto kInternal = AccessControlList::Scope::Internal;
+TEST_F(AccessControlListTest, LogInsFollowTheDatabase) {
+  constexpr auto kLogIn = AccessControlList::Scope::LogIn;
   list_.AddAllowEntry("root", false, 0x1);
-  ASSERT_TRUE(Resolve(kInternal));
-  EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x1));
   ASSERT_TRUE(Resolve());
-  ASSERT_TRUE(Resolve(kInternal));
   EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x1));
 
   const TestUser internal = AddInternalUser(L"root");
-  ASSERT_TRUE(Resolve(kInternal));
+  ASSERT_TRUE(Resolve(kLogIn));
   EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x1));
   EXPECT_TRUE(list_.IsAccessAllowed(internal, 0x1));
   ASSERT_TRUE(database_.DeleteUser(L"root"));
-  ASSERT_TRUE(Resolve(kInternal));
+  ASSERT_TRUE(Resolve(kLogIn));
   EXPECT_FALSE(list_.IsAccessAllowed(internal, 0x1));
-  ASSERT_TRUE(Resolve());
   EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x1));
 }
 
 TEST_F(AccessControlListTest, FindsAccountsThatAreMadeLater) {
+  constexpr auto kLogIn = AccessControlList::Scope::LogIn;
   list_.AddAllowEntry("*", false, 0x1);
   list_.AddDenyEntry("tervox-late", false, 0x1);
-  ASSERT_TRUE(Resolve());
   ASSERT_TRUE(Resolve());
   EXPECT_EQ(log_->texts,
             std::vector<std::string>{
                 "1 Parse ACL: Could not resolve user name tervox-late: User name not found\n"});
+  ForgetConfigWarnings();
+  ASSERT_TRUE(Resolve(kLogIn));
+  EXPECT_EQ(log_->texts.size(), 1u);
 
   const TestUser late = AddInternalUser(L"tervox-late");
   EXPECT_TRUE(list_.IsAccessAllowed(late, 0x1));
-  ASSERT_TRUE(Resolve());
+  ASSERT_TRUE(Resolve(kLogIn));
   EXPECT_FALSE(list_.IsAccessAllowed(late, 0x1));
 }
 
-TEST_F(AccessControlListTest, SystemErrorsNeverOpenTheDoor) {
-  const TestUser daemon("daemon", kNoAccount);
-  const auto denyDaemon = [this] {
-    list_.AddAllowEntry("*", false, 0x1);
-    list_.AddDenyEntry("daemon", false, 0x1);
-  };
-  denyDaemon();
-  accountsError = EIO;
-  EXPECT_FALSE(Resolve());
-  EXPECT_STREQ(error_.GetText(),
-               L"Parse ACL: Could not resolve user name daemon: Input/output error\n");
-  EXPECT_TRUE(Resolve(AccessControlList::Scope::AtStart));
-  EXPECT_FALSE(Resolve());  // the next log-in
-  accountsError = 0;
+// Thousands of them, each with a folder of his own, would make every log-in take as many look-ups.
+TEST_F(AccessControlListTest, LogInsLookUpNoAccountThatWasFound) {
+  for (const char* name : {"root", "daemon", "far-ann"}) list_.AddAllowEntry(name, false, 0x1);
   ASSERT_TRUE(Resolve());
-  EXPECT_EQ(error_.GetMessageId(), 0u);
+  lookUps = 0;
+  ASSERT_TRUE(Resolve(AccessControlList::Scope::LogIn));
+  EXPECT_EQ(lookUps, 0);
+  EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x1));
+}
 
-  accountsError = EIO;
-  EXPECT_TRUE(Resolve());
-  EXPECT_FALSE(list_.IsAccessAllowed(daemon, 0x1));  // as it was resolved before
-  list_.AddAllowEntry("daemon", false, 0x2);
-  accountsError = 0;
-  EXPECT_TRUE(Resolve());
-  accountsError = ENOENT;  // so does a directory answer that can't be asked
-  EXPECT_TRUE(Resolve());
-  EXPECT_FALSE(list_.IsAccessAllowed(daemon, 0x1));
-  EXPECT_FALSE(list_.IsAccessAllowed(daemon, 0x2));
-  list_.Clear();  // and a reload
-  denyDaemon();
-  EXPECT_TRUE(Resolve());
-  EXPECT_FALSE(list_.IsAccessAllowed(daemon, 0x1));
-  accountsError = ESRCH;
-  EXPECT_TRUE(Resolve());
-  EXPECT_TRUE(list_.IsAccessAllowed(daemon, 0x1));  // the account is gone
+TEST_F(AccessControlListTest, WhileADirectoryIsDownNoRestrictionEnds) {
+  const TestUser ann("ann", kNoAccount);
+  list_.AddAllowEntry("*", false, 0x3);
+  list_.AddDenyEntry("ann", false, 0x1);
+  list_.AddDenyEntry("far", true, 0x2);
+  for (const int error : {EIO, 0, ENOENT}) {  // ENOENT is also said of a name that is missing
+    accountsError = error;
+    EXPECT_TRUE(Resolve(AccessControlList::Scope::LogIn));
+    EXPECT_FALSE(list_.IsAccessAllowed(ann, 0x1)) << error;
+    EXPECT_EQ(list_.IsAccessAllowed(ann, 0x2), error == 0) << error;
+    EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x3)) << error;  // who has to repair it
+  }
   accountsError = 0;
 
   list_.AddAllowEntry("*", true, 0x1);
   EXPECT_TRUE(Resolve());
   list_.AddDenyEntry("*", true, 0x1);
-  EXPECT_FALSE(Resolve());
-  EXPECT_EQ(error_.GetMessageId(), msg::EveryoneIsNoGroup);
+  for (const auto scope : {AccessControlList::Scope::LogIn, AccessControlList::Scope::All}) {
+    EXPECT_FALSE(Resolve(scope));
+    EXPECT_EQ(error_.GetMessageId(), msg::EveryoneIsNoGroup);
+  }
 }
 
 // In kB: what this process has written to, or its parent, and both still have in common.

@@ -11,11 +11,9 @@
 #include "tests/support/ChildProcess.h"
 
 // These stand in for the C library's, as a directory answers them: it also knows
-// «BOB@corp.example», it may answer too late, its groups can fail, and it can be out of reach but
-// for «tvx-far», whom it has shown before.
+// «BOB@corp.example», it may answer too late, and its users and groups can fail.
 static bool isTooLate = false;
 static int groupsError = 0, directoryError = 0;
-static std::string farMember;  // of the directory's group «tvx-far», which his account lacks
 extern "C" passwd* getpwnam(const char* name) {
   static passwd entry;
   static char texts[4096];
@@ -23,10 +21,8 @@ extern "C" passwd* getpwnam(const char* name) {
   if (isTooLate) raise(SIGALRM);
   std::string own = std::string(name).substr(0, std::string(name).find("@corp.example"));
   if (own != name) std::ranges::transform(own, own.begin(), tolower);
-  const bool isFar = own == "tvx-far";
-  errno = getpwnam_r(isFar ? "nobody" : own.c_str(), &entry, texts, sizeof texts, &found);
-  if (isFar) entry.pw_name = const_cast<char*>("tvx-far");
-  if (!directoryError || isFar || (found && own == name)) return found;
+  errno = getpwnam_r(own.c_str(), &entry, texts, sizeof texts, &found);
+  if (!directoryError || (found && own == name)) return found;
   errno = directoryError;
   return nullptr;
 }
@@ -35,11 +31,7 @@ extern "C" group* getgrnam(const char* name) {
   static char texts[4096];
   group* found = nullptr;
   errno = groupsError ? groupsError : getgrnam_r(name, &entry, texts, sizeof texts, &found);
-  if (groupsError != 0 || name != std::string_view("tvx-far")) return found;
-  static char* members[] = {nullptr, nullptr};
-  members[0] = farMember.data();
-  entry = {.gr_name = members[0], .gr_passwd = members[0], .gr_gid = 4711, .gr_mem = members};
-  return &entry;
+  return found;
 }
 
 namespace {
@@ -313,90 +305,29 @@ TEST_F(Logon, AnInternalUserWorksInAHomeOfHisOwn) {
   EXPECT_STREQ(getenv("HOME"), "/root");  // for commands of root
 }
 
-TEST_F(Logon, GroupsConfineWhoeverMayBeInThem) {
+// But for root, who has to repair it.
+TEST_F(Logon, AGroupThatCannotBeLookedUpConfinesEverybody) {
   const TestAccount account;
-  config->ChrootGroups.SetValue({Wide(account.GetName()).c_str()});
-  VReportMessageParams report;
-  groupsError = EIO;
-  EXPECT_EQ(LogIn(*MakeUser(account.GetName()), report), LogonOutcome::UnknownError);
-  EXPECT_EQ(LogIn(*MakeUser("root"), report), LogonOutcome::Allowed);  // who has to repair it
-  groupsError = 0;
-  for (const int error : {0, EIO, ENOENT}) {  // what was found once holds
+  config->ChrootGroups.SetValue({L"nogroup"});
+  for (const int error : {EIO, 0, ENOENT}) {  // ENOENT is also said of a name that is missing
     groupsError = error;
-    EXPECT_TRUE(LogInAs(account.GetName())->IsConfined(*config)) << error;
+    EXPECT_EQ(LogInAs(account.GetName())->IsConfined(*config), error != 0) << error;
     EXPECT_FALSE(LogInAs("root")->IsConfined(*config)) << error;
-  }
-
-  groupsError = 0;
-  farMember = account.GetName();
-  config->ChrootGroups.SetValue({L"tvx-far"});
-  AccessControlList list;
-  list.AddAllowEntry("*", /*isGroup=*/false, 1);
-  list.AddDenyEntry("tvx-far", /*isGroup=*/true, 1);
-  for (const int error : {0, EIO, ENOENT}) {
-    groupsError = error;
-    EXPECT_TRUE(LogInAs(account.GetName())->IsConfined(*config)) << error;
-    EXPECT_TRUE(list.ResolveEntries(nullptr, AccessControlList::Scope::All, report));
-    EXPECT_FALSE(MakeUser(account.GetName())->CheckAccess(list, 1)) << error;
-    EXPECT_TRUE(MakeUser("root")->CheckAccess(list, 1)) << error;
   }
   groupsError = 0;
 }
 
-// Somebody has to repair it.
-TEST_F(Logon, ADeadDirectoryLocksOutWhomItsNamesMayMean) {
+TEST_F(Logon, WhileADirectoryIsDownItsNamesMeanOnlyThemselves) {
   const TestAccount account;
   const std::string& name = account.GetName();
-  const std::string uid = std::to_string(MakeUser(name)->GetUid());
-  const TestAccount twin("", "-o -u " + uid);
-  VUnicodeString alias = Wide(name);
-  alias.MakeUpper();
-  alias += L"@corp.example";
-  const auto log = MakeObject<RecordingDestination>();
-  log->AddTopic(topic::kAuthentication, L"auth");
-  GetReportRouter().AddDestination(log.Get());
-
-  directoryError = ECONNREFUSED;
-  const struct {
-    VStringArray listed;
-    std::string user;
-    LogonOutcome outcome;
-  } cases[] = {
-      {{L"tvx-absent"}, name, LogonOutcome::Allowed},
-      {{L"tvx-absent"}, "root", LogonOutcome::Allowed},
-      {{L"tvx-absent"}, "tvx-far", LogonOutcome::UnknownError},
-      {{L"tvx-absent", Wide(twin.GetName()).c_str()}, name, LogonOutcome::UnknownError},
-      {{alias.c_str()}, name, LogonOutcome::UnknownError},
-      {{alias.c_str()}, "root", LogonOutcome::Allowed},
-  };
-  for (const auto& [listed, user, outcome] : cases) {
-    config->ChrootUsers.SetValue(listed);
-    VReportMessageParams report;
-    log->texts.clear();
-    const UserPointer visitor = MakeUser(user);
-    EXPECT_EQ(visitor->CheckLogon(*session, /*partial=*/false, "password", GetService(),
-                                  /*accountChecked=*/true, report),
-              outcome)
-        << user;
-    EXPECT_EQ(visitor->IsConfined(*config), outcome != LogonOutcome::Allowed);
-    if (outcome == LogonOutcome::Allowed) continue;
-    EXPECT_EQ(log->texts.back(), "101 00007: Login access denied for user " + user +
-                                     ", because a name in ChrootUsers could not be looked up: "
-                                     "Connection refused\n");
-  }
-  Deny("absent@corp.example");
-  for (const auto& [user, outcome] : {std::pair(name, UserNameOutcome::New),
-                                      {"root", UserNameOutcome::New},
-                                      {"tvx-far", UserNameOutcome::Refused}}) {
-    EXPECT_EQ(CreateUser(7)->SetUserName(Wide(user), true), outcome) << user;
-  }
-  config->ReloadDenyUsersList(L"");
-  for (const int error : {0, ECONNREFUSED}) {  // what was found once holds
+  for (const int error : {0, ECONNREFUSED}) {
     directoryError = error;
+    config->ChrootUsers.SetValue({Wide(name + "@corp.example").c_str()});
+    EXPECT_EQ(LogInAs(name)->IsConfined(*config), error == 0);
+    config->ChrootUsers.SetValue({L"tvx-absent", Wide(name).c_str()});
     EXPECT_TRUE(LogInAs(name)->IsConfined(*config));
   }
   directoryError = 0;
-  GetReportRouter().RemoveDestination(log.Get());
 }
 
 TEST_F(Logon, ListsNameUsersAndTheirGroups) {
