@@ -11,12 +11,10 @@
 #include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/text/Encoding.h"
-#include "server/interfaces/UserLimits.h"
 
 // Writes the errno of a failure to the pipe `failure`, which a successful exec closes.
 [[noreturn]] static void BecomeCommand(char* const* arguments, int failure) {
   for (int number = 1; number < NSIG; ++number) signal(number, SIG_DFL);
-  ForgetUserLimits();  // they hold for the user's own programs
   const int null = open("/dev/null", O_RDWR);
   if (null != -1 && dup2(null, STDIN_FILENO) != -1 && dup2(null, STDOUT_FILENO) != -1 &&
       dup2(null, STDERR_FILENO) != -1) {

@@ -2,63 +2,43 @@
 
 #include <sys/resource.h>
 
-#include <algorithm>
+#include <array>
 #include <optional>
 
 #include "server/interfaces/RunAs.h"
 
-namespace {
+static bool isRecording = false;
+static std::array<std::optional<rlimit>, RLIM_NLIMITS> usersLimits;
 
-struct ChangedLimit {
-  rlimit own;    // the daemon's
-  rlimit users;  // what PAM asked for
-};
-
-bool isRecording = false;
-std::optional<ChangedLimit> changed[RLIM_NLIMITS];
-
-int SetLimit(int resource, const rlimit& limit) {
+static int SetLimit(int resource, const rlimit& limit) {
   return prlimit(0, static_cast<__rlimit_resource>(resource), &limit, nullptr);
 }
-
-int RecordLimit(int resource, const rlimit& wanted) {
-  rlimit own;
-  if (getrlimit(resource, &own) != 0) return -1;
-  if (changed[resource]) own = changed[resource]->own;
-  const rlim_t soft = resource == RLIMIT_FSIZE ? own.rlim_cur : wanted.rlim_cur;
-  if (SetLimit(resource, {soft, std::max(own.rlim_max, wanted.rlim_max)}) != 0) return -1;
-  changed[resource] = {own, wanted};
-  if (resource == RLIMIT_FSIZE) SetUserFileSizeLimit(wanted.rlim_cur);
-  return 0;
-}
-
-}  // namespace
 
 // Takes the place of the C library's setrlimit for PAM's modules. The sanitizers call it before
 // they are set up.
 extern "C" int SetLimitForModule(int resource, const rlimit* limit) __asm__("setrlimit");
 __attribute__((no_sanitize("address"))) int SetLimitForModule(int resource, const rlimit* limit) {
-  if (isRecording) return RecordLimit(resource, *limit);
-  return prlimit(0, static_cast<__rlimit_resource>(resource), limit, nullptr);
+  if (!isRecording) return SetLimit(resource, *limit);
+  usersLimits[static_cast<size_t>(resource)] = *limit;
+  return 0;
 }
 
 void RecordUserLimits(const std::function<void()>& openSession) {
   isRecording = true;
   openSession();
   isRecording = false;
+  if (const auto& size = usersLimits[RLIMIT_FSIZE]) SetUserFileSizeLimit(size->rlim_cur);
 }
 
 bool ImposeUserLimits() {
   for (int resource = 0; resource < RLIM_NLIMITS; ++resource) {
-    if (changed[resource] && SetLimit(resource, changed[resource]->users) != 0) return false;
+    const auto& limit = usersLimits[static_cast<size_t>(resource)];
+    if (limit && SetLimit(resource, *limit) != 0) return false;
   }
   return true;
 }
 
 void ForgetUserLimits() {
-  for (int resource = 0; resource < RLIM_NLIMITS; ++resource) {
-    if (changed[resource]) SetLimit(resource, changed[resource]->own);
-    changed[resource].reset();
-  }
+  usersLimits = {};
   SetUserFileSizeLimit(RLIM_INFINITY);
 }

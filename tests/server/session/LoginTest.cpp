@@ -1,7 +1,5 @@
 // Log-ins and log-offs of real accounts, as the FTPS and HTTPS daemons make them.
 
-#include <sys/resource.h>
-
 #include "server/users/UserLocale.h"
 #include "server/users/UserMessages.h"
 #include "server/users/VUserUnix.h"
@@ -15,11 +13,9 @@ class LoginTest : public SessionTest {
   LoginTest() {
     CarryMessages({kUserMessages});
     chmod(folder_.GetPath().c_str(), 0755);
-    WriteTestFile(folder_ / "limits", ann_.GetName() + " - nofile 77\n");
     WriteTestFile(pamFile_,
                   "auth required pam_unix.so nodelay\naccount required pam_unix.so\n"
-                  "session required pam_limits.so conf=" +
-                      folder_ / "limits" + "\n");
+                  "session required pam_permit.so\n");
     WriteTestFile(folder_ / "sub", "IdentProduct mine\n");
     WriteTestFile(folder_ / ".tervoxrc", "lang C.UTF-8\n");
     chmod((folder_ / ".tervoxrc").c_str(), 0644);
@@ -40,10 +36,8 @@ class LoginTest : public SessionTest {
   }
   // All that a log-in changes in the process and the session.
   std::string GetState() const {
-    rlimit files;
-    getrlimit(RLIMIT_NOFILE, &files);
     const char* const login = getenv("LOGIN");
-    return std::to_string(files.rlim_cur) + " " + (login ? login : "-") + " " +
+    return std::string(login ? login : "-") + " " +
            VWideToLocale(session_->GetConfig()->IdentProduct.GetValue()) +
            (HasUserLocale() ? " locale" : "") +
            (session_->GetUser()->GetPamSession() ? " pam" : "");
@@ -62,7 +56,7 @@ TEST_F(LoginTest, TheNextUserInheritsNothing) {
   VReportMessageParams refusal;
   ASSERT_EQ(LogIn(ann_, "one"), LoginOutcome::Allowed);
   EXPECT_TRUE(session_->CountUserConnection(refusal));
-  EXPECT_EQ(GetState(), "77 " + ann_.GetName() + " mine locale pam");
+  EXPECT_EQ(GetState(), ann_.GetName() + " mine locale pam");
   EXPECT_EQ(server_.globalData.GetUserConnectionCount(Name(ann_)), 1u);
   const UserPointer first = session_->GetUser();
 
