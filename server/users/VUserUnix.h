@@ -142,9 +142,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool BuildEnvironment(const KovelConfig& config);
   void ExportEnvironment();
   void RestoreEnvironment();
-  // The umask that a module has set, if one has.
   void EstablishCredentials();
-  std::optional<mode_t> OpenPamSession();
+  mode_t OpenPamSession();  // the umask that its modules leave
   mode_t AskShellForUmask(const IClientSession& session);
   void LogMissingAudit() const;
 

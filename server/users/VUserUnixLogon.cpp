@@ -1,5 +1,4 @@
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -158,17 +157,7 @@ static const mode_t umaskAtStart = [] {
   return mask;
 }();
 
-// Takes the place of the C library's umask for PAM's modules. One that sets what is in force, as
-// pam_umask may, has chosen it; one that restores it has changed it before.
-static bool isUmaskConfirmed = false;
-extern "C" mode_t SetUmaskForModule(mode_t mask) __asm__("umask");
-mode_t SetUmaskForModule(mode_t mask) {
-  const auto before = static_cast<mode_t>(syscall(SYS_umask, mask));
-  if (before == mask) isUmaskConfirmed = true;
-  return before;
-}
-
-std::optional<mode_t> VUserUnix::OpenPamSession() {
+mode_t VUserUnix::OpenPamSession() {
   // pam_systemd, which only the rules for SSH have, starts the account's units. These may be what a
   // user has put into its home: all internal users are one account, and who is confined to his home
   // would get out of it.
@@ -176,22 +165,20 @@ std::optional<mode_t> VUserUnix::OpenPamSession() {
   if ((IsInternalUser() || who_->place->isConfined) &&
       GetPamSession()->GetService() == VString(pam_service::kSsh) &&
       !StartPam(pam_service::kFtps, failure)) {
-    return {};
+    return umaskAtStart;
   }
   PamSession* const pam = GetPamSession();
   EstablishCredentials();
   // Modules that make a home make the missing folders above it with this umask, for everybody.
   const mode_t own = umask(umaskAtStart);
-  isUmaskConfirmed = false;
   RecordUserLimits([pam] { pam->OpenSession(); });
-  const bool isConfirmed = isUmaskConfirmed;
-  const mode_t given = umask(own);
+  const mode_t users = umask(own);
   if (!pam->IsOpen()) {
     LogAccount(topic::kAuthentication,
                MakeSessionMessage(*this, msg::PamSessionNotOpened, L"OpenSession or GetEnvironment",
                                   pam->GetLastError().GetSingleLineTextTrimmed()));
   }
-  return given == umaskAtStart && !isConfirmed ? std::nullopt : std::optional(given);
+  return users;
 }
 
 // ---- What has to hold for a logon. ----
@@ -271,14 +258,9 @@ void VUserUnix::SettleUmask(const IClientSession& session, std::optional<mode_t>
   LogForUser(*this, GetUserName(), topic::kDebug, message);
 }
 
-// A shell whose scripts set none repeats the one that it begins with.
 mode_t VUserUnix::AskShellForUmask(const IClientSession& session) {
-  const mode_t byDefault = GetServerConfig()->DefaultUmask;
-  if (!who_->place || !MayRunPrograms()) return byDefault;
-  const mode_t ofPrograms = std::exchange(who_->place->umask, byDefault);
-  const mode_t answer = ProbeUmask(*this, session);
-  who_->place->umask = ofPrograms;
-  return answer;
+  return who_->place && MayRunPrograms() ? ProbeUmask(*this, session)
+                                         : mode_t{GetServerConfig()->DefaultUmask};
 }
 
 void VUserUnix::LogOff() {
@@ -313,16 +295,10 @@ void VUserUnix::SetEnvironmentValue(const char* name, const VString& value) {
   who_->environment[name] = value;
 }
 
-// Where neither the user nor PAM sets one: that of the configuration if it names one.
-static mode_t GetUmaskOfPrograms() {
-  const auto& configured = GetServerConfig()->DefaultUmask;
-  return configured.IsDirty() ? umaskAtStart : configured.GetValue();
-}
-
 bool VUserUnix::BuildEnvironment(const KovelConfig& config) {
   std::string home;
   VFileNameToNative(GetHomeDirectory(/*create=*/true), home);
-  who_->place = {home.c_str(), IsConfined(config), GetUmaskOfPrograms()};
+  who_->place = {home.c_str(), IsConfined(config), umaskAtStart};
 
   const VString name(GetDisplayName());
   for (const char* const variable : {"USER", "LOGNAME", "LOGIN"}) {
@@ -333,7 +309,7 @@ bool VUserUnix::BuildEnvironment(const KovelConfig& config) {
   SetEnvironmentValue("PATH", "/usr/bin:/bin:/usr/sbin:/sbin:/usr/local/bin");
   if (const char* const zone = getenv("TZ")) SetEnvironmentValue("TZ", zone);
 
-  const std::optional<mode_t> pamUmask = OpenPamSession();  // which may make the home
+  who_->place->umask = OpenPamSession();  // which may make the home
   if (!GetPamSession() || !GetPamSession()->IsOpen()) return false;
   try {
     who_->rc.Load(*this);
@@ -341,7 +317,7 @@ bool VUserUnix::BuildEnvironment(const KovelConfig& config) {
     return false;
   }
   who_->umask = who_->rc.GetUmask();
-  if (const auto chosen = who_->umask ? who_->umask : pamUmask) who_->place->umask = *chosen;
+  if (who_->umask) who_->place->umask = *who_->umask;
   SetUserLocale(who_->rc.GetLang());
   ExportEnvironment();
   who_->isEnvironmentBuilt = true;

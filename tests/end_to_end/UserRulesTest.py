@@ -168,29 +168,25 @@ class UserRulesTest(tervox.DaemonTest):
         self.assertFalse(has_run(upload, filtered))
         self.assertFalse(has_run(upload, "ConnectionLimit 0"))
 
-    def test_umask_of_programs(self):
-        """Uploads have one of their own."""
+    def test_umask_of_programs_and_files(self):
+        """Programs have the daemon's own, or PAM's. Files have the same where the shell is asked."""
         user = Account()
 
-        def check(options, expected):
-            daemon = self.start(options)
-            with self.connect(daemon, user) as client:
-                self.assertEqual(self.execute(client, "umask"), f"{expected}\n")
+        def check(options, umask, mode):
+            with self.connect(self.start(options), user) as client:
+                self.assertEqual(self.execute(client, "umask"), f"{umask}\n")
                 with client.open_sftp_client() as sftp:
                     sftp.open("new", "w").close()
-                    self.assertEqual(sftp.stat("new").st_mode & 0o777, 0o600)
+                    self.assertEqual(sftp.stat("new").st_mode & 0o777, mode)
                     sftp.remove("new")
 
         before = os.umask(0o026)
         self.addCleanup(os.umask, before)
-        check("", "0026")
-        check("DefaultUmask 077", "0077")
-        self.add_pam_rule("session optional pam_umask.so umask=037")
-        check("DefaultUmask 077", "0037")
-        run("sed -i s/umask=037/umask=026/ /etc/pam.d/tervoxd")
-        check("DefaultUmask 077", "0026")
-        run("sed -i s/umask=026/umask=077/ /etc/pam.d/tervoxd")
-        check("", "0077")
+        check("", "0026", 0o600)
+        check("DefaultUmask 077\nEnableUmaskDiscovery yes", "0026", 0o640)
+        self.add_pam_rule("session optional pam_umask.so umask=033")
+        check("DefaultUmask 007", "0033", 0o660)
+        check("DefaultUmask 007\nEnableUmaskDiscovery yes", "0033", 0o644)
 
     def test_pam_makes_homes_that_can_be_reached(self):
         """The folder above them, of the user's domain, is missing at the first log-in."""
