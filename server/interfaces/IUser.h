@@ -45,9 +45,6 @@ class IUser : public IInsertSessionId {
   // users, or in the files of the system's accounts if he has one. Else he must log in anew.
   virtual bool IsStillAdmitted() const = 0;
   virtual bool Exists() const = 0;
-  // False once his account of this machine has been removed, or has another number. The next new
-  // one may get the old number, and with it files that are none of his.
-  virtual bool KeepsAccount() = 0;
   virtual bool IsInternalUser() const = 0;
   virtual bool IsRoot() const = 0;
   virtual VUnicodeString GetUserName() const = 0;     // «bob»

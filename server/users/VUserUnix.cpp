@@ -1,7 +1,6 @@
 #include "server/users/VUserUnix.h"
 
 #include <grp.h>
-#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -65,10 +64,8 @@ UserNameOutcome VUserUnix::SetUserName(const VUnicodeString& name, bool checkDen
   return isSame ? UserNameOutcome::Same : UserNameOutcome::New;
 }
 
-static constexpr char kAccounts[] = "/etc/passwd";
-
 static std::array<struct stat, 3> StatSystemFiles() {
-  return {VFileStatus(kAccounts).GetStat(), VFileStatus("/etc/shadow").GetStat(),
+  return {VFileStatus("/etc/passwd").GetStat(), VFileStatus("/etc/shadow").GetStat(),
           VFileStatus("/etc/group").GetStat()};
 }
 
@@ -76,24 +73,6 @@ static std::array<struct stat, 3> StatSystemFiles() {
 bool VUserUnix::IsStillAdmitted() const {
   return IsAdmitted() && (IsInternalUser() ||
                           std::ranges::equal(who_->systemFiles, StatSystemFiles(), IsSameVersion));
-}
-
-static std::optional<bool> IsInFile(const UnixAccount& account) {
-  return HasLocalAccount([&account](const passwd& entry) {
-    return account.name == entry.pw_name && account.uid == entry.pw_uid;
-  });
-}
-
-bool VUserUnix::KeepsAccount() {
-  if (!who_->keptIn) return Exists();
-  const struct stat accounts = VFileStatus(kAccounts).GetStat();
-  if (IsSameVersion(*who_->keptIn, accounts)) return true;
-  const std::optional<bool> isListed = IsInFile(*who_->account);
-  if (isListed == true) who_->keptIn = accounts;
-  if (isListed != false) return true;
-  LogAccount(topic::kAuthentication,
-             MakeSessionMessage(*this, msg::AccountReplaced, GetDisplayName()));
-  return false;
 }
 
 bool VUserUnix::IsAdmitted() const {
@@ -141,10 +120,7 @@ bool VUserUnix::LookUpAccount(bool reportMissing) {
   const VUnicodeString name =
       IsInternalUser() ? config->UserDatabaseLocalUserName.GetValue() : who_->givenName;
   VReportMessageParams error;
-  const struct stat accounts = VFileStatus(kAccounts).GetStat();
   who_->account = UnixAccount::Find(name, error);
-  who_->keptIn.reset();
-  if (who_->account && IsInFile(*who_->account) == true) who_->keptIn = accounts;
   if (!who_->account) {
     const bool lacksGroups = error == msg::GroupsNotFound;
     if (lacksGroups || reportMissing) {

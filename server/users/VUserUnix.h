@@ -28,7 +28,6 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   UserNameOutcome SetUserName(const VUnicodeString& name, bool checkDeniedUsers) override;
   bool IsStillAdmitted() const override;
   bool Exists() const override { return who_->account.has_value(); }
-  bool KeepsAccount() override;
   bool IsInternalUser() const override { return who_->internal.has_value(); }
   bool IsRoot() const override { return Exists() && who_->account->uid == 0; }
   VUnicodeString GetUserName() const override;
@@ -104,8 +103,6 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     VUnicodeString name;
     bool isLookedUp = false;
     std::array<struct stat, 3> systemFiles = {};  // of the accounts, as they were then
-    // The file of accounts in which his was last found. None where a directory has it.
-    std::optional<struct stat> keptIn;
     std::optional<UserDatabaseUser> internal;
     std::optional<UnixAccount> account;
     std::unique_ptr<PamSession> pam;

@@ -42,8 +42,6 @@ Status VirtualFileSystem::RunAsAccountOf(const RealPath& at, const std::function
   const bool isKnown = user && user->Exists();
   if (!isKnown && policy == ImpersonationPolicy::AsUser) return Status(EACCES);
 
-  if (isKnown && !isServing_ && !user->KeepsAccount()) return Status(EACCES);
-
   const bool isNested = std::exchange(isServing_, true);
   if (!IsLocal(at)) {
     RunAsSelf(work);

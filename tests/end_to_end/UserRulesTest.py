@@ -129,21 +129,6 @@ class UserRulesTest(tervox.DaemonTest):
             client.renegotiate_keys()
             self.assertEqual(self.execute(client, "echo here"), "here\n")
 
-    def test_nobody_inherits_files_by_the_number_of_his_account(self):
-        daemon, leaver = self.start(), Account()
-        uid = run(f"id -u {leaver.name}").strip()
-        with self.connect(daemon, leaver) as client:
-            sftp = client.open_sftp_client()
-            successor = Account()
-            sftp.listdir(leaver.home)
-            run(f"userdel {leaver.name}")
-            run(f"usermod -u {uid} {successor.name}")
-            secret = write(f"{successor.home}/secret", "", 0o600)
-            run(f"chown {successor.name} {secret}")
-            self.assertRaises(PermissionError, sftp.open, secret)
-        with self.connect(daemon, successor) as client:
-            client.open_sftp_client().open(secret).close()
-
     def test_login_shell_is_asked_for_the_umask_of_uploads(self):
         user = Account()
         write(f"{user.home}/.profile", "umask 057; setsid sleep 1000 & touch ran\n")

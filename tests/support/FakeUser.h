@@ -31,7 +31,6 @@ class FakeUser : public VUnknown<IUser> {
   }
   bool IsStillAdmitted() const override { return true; }
   bool Exists() const override { return exists; }
-  bool KeepsAccount() override { return exists; }
   bool IsInternalUser() const override { return false; }
   bool IsRoot() const override { return uid == 0; }
   VUnicodeString GetUserName() const override { return name; }
