@@ -139,9 +139,6 @@ class OpenSSHClientTest(KerberosTest):
             file.write(f"{self.user.name}@{REALM}\n")
         for method, options in ways.items():
             self.assertEqual(self.ssh(daemon, options, user=other)[0], method)
-        for hostile in ("truncate -s 65537", "ln -sf /dev/zero"):
-            run(f"{hostile} {other.home}/.k5login")
-            self.assertIsNone(self.ssh(daemon, user=other)[0], hostile)
 
         realm.sign_on(f"{self.user.name}/admin")
         self.assertIsNone(self.ssh(daemon)[0])

@@ -1,10 +1,6 @@
 #include "server/tervoxd/auth/gssapi/KerberosPostProcessor.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include "Library/VUtils/log/Report.h"
-#include "Library/VUtils/text/Encoding.h"
 #include "server/tervoxd/auth/gssapi/GssapiLoginMessages.h"
 #include "server/tervoxd/auth/gssapi/TicketCache.h"
 
@@ -22,29 +18,11 @@ void SetupKerberos() {
   if (!library.CanStoreTickets()) Report(topic::kAuthentication, msg::TicketCachesUnavailable);
 }
 
-static constexpr off_t kLongestLoginFile = 64 * 1024;
-static constexpr unsigned kLongestCheckInSeconds = 60;
-
-// The library would read a FIFO, a device or a huge file for ever, as root and past SIGTERM.
-static bool HasEndlessLoginFile(IUser& user) {
-  std::string home;
-  struct stat file;
-  return VFileNameToNative(user.GetHomeDirectory(false).c_str(), home) &&
-         stat((home + "/.k5login").c_str(), &file) == 0 &&
-         (!S_ISREG(file.st_mode) || file.st_size > kLongestLoginFile);
-}
-
 static bool MayUseAccount(krb5::Context* kerberos, krb5::Principal* principal, IUser& user) {
   // Kerberos knows only the system's accounts: for an internal user it would answer for the account
   // of the same name, and obey that one's .k5login.
-  if (user.IsInternalUser() || HasEndlessLoginFile(user)) return false;
-  // The user may be putting another file there now. If that keeps the library busy, the alarm ends
-  // this process, which serves nobody but the client who asks.
-  alarm(kLongestCheckInSeconds);
-  const bool isAllowed =
-      krb5::GetFunctions().kuserok(kerberos, principal, VString(user.GetUserName()).c_str());
-  alarm(0);
-  return isAllowed;
+  return !user.IsInternalUser() &&
+         krb5::GetFunctions().kuserok(kerberos, principal, VString(user.GetUserName()).c_str());
 }
 
 bool KerberosPostProcessor::Process(IUser& user, VGssapiUserContext& context) {
