@@ -26,7 +26,7 @@ void CatchSignals(VSelector* loop) {
   wokenLoop = loop;
   struct sigaction action = {};
   action.sa_handler = OnSignal;
-  action.sa_flags = SA_RESTART;
+  action.sa_flags = SA_RESTART | SA_NOCLDSTOP;
   for (const int signal : kCaught) sigaction(signal, &action, nullptr);
   HeedGivingWay();
   // The write fails with EPIPE or EFBIG instead.

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <csignal>
-#include <fstream>
 #include <string>
 
 #include "Library/VUtils/log/LogFileDestination.h"
@@ -254,40 +253,13 @@ void VServerUnix::RegisterChild(pid_t pid, IChildNotify* sink) {
   NoteSignal(SIGCHLD);  // it may have ended before
 }
 
-static uid_t GetRealUser(pid_t process) {
-  std::ifstream status("/proc/" + std::to_string(process) + "/status");
-  uid_t user = getuid();
-  for (std::string word; status >> word;) {
-    if (word == "Uid:") status >> user;
-  }
-  return user;
-}
-
-// Some PAM modules take on the user's real identity for a moment, in which he can stop the process:
-// it would keep its place for ever. And some systems let him stop whatever belongs to his session.
-void VServerUnix::ContinueStopped(pid_t session) {
-  constexpr uint32_t kSeconds = 10;  // for an administrator who wants to look at it
-  if (GetRealUser(session) != getuid()) return void(kill(session, SIGCONT));
-  stopped_.push_back(session);
-  if (continuing_.IsSet()) return;
-  continuing_.Set(kSeconds, [this] {
-    for (const pid_t pid : std::exchange(stopped_, {})) {
-      if (children_.contains(pid)) kill(pid, SIGCONT);
-    }
-  });
-}
-
 // Waits for these alone: PAM modules have children of their own, whose status is for them.
 void VServerUnix::ReapChildren() {
   for (auto next = children_.begin(); next != children_.end();) {
     const auto found = next++;
     const pid_t pid = found->first;
     int status = W_EXITCODE(EXIT_FAILURE, 0);  // of one that somebody else has waited for
-    if (waitpid(pid, &status, WNOHANG | WUNTRACED) == 0) continue;
-    if (WIFSTOPPED(status)) {
-      if (found->second.kind != ChildKind::Program) ContinueStopped(pid);
-      continue;
-    }
+    if (waitpid(pid, &status, WNOHANG) == 0) continue;
     const Child child = std::move(found->second);
     children_.erase(found);
     if (child.kind != ChildKind::Program) OnSessionEnded(pid, status);

@@ -3,7 +3,6 @@
 #include <functional>
 #include <map>
 
-#include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/loop/VSelector.h"
 #include "Library/VUtils/loop/VTimerQueue.h"
 #include "server/daemon/DaemonCommandLine.h"
@@ -75,7 +74,6 @@ class VServerUnix : public VServer {
   void Terminate();
   bool MayStop();
   void Linger();
-  void ContinueStopped(pid_t session);
   int GetLongestWait() const;
   void Reload();
   void UpdatePidFile();
@@ -93,8 +91,6 @@ class VServerUnix : public VServer {
   uint32_t reloads_ = 0;  // that a session knows of
   bool isKept_ = false;   // its client has logged in
   VFileTime lingersSince_ = 0;
-  std::vector<pid_t> stopped_;  // sessions of the master's
-  Deadline continuing_;
   bool hasLeft_ = false;  // a session's client, or he was refused: it counts as no connection
   uint32_t stopReason_ = 0;
   pid_t masterPid_ = -1;

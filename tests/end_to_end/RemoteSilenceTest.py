@@ -124,7 +124,7 @@ class SilenceTest(remote.RemoteTest):
         ftp.sock.settimeout(200)
         ftp.cwd("/far")
 
-        os.kill(other.pid, signal.SIGSTOP)  # or it would let its sessions go on
+        os.kill(other.pid, signal.SIGSTOP)  # so it takes no new connection, either
         self.addCleanup(os.kill, other.pid, signal.SIGCONT)
         for server in self.server, other:
             remote.signal_sessions(server, signal.SIGSTOP)

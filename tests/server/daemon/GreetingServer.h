@@ -16,8 +16,8 @@
 #include "tests/support/FakeUser.h"
 
 // Tells the client the number of its process and how many connections there are, and after a second
-// that it still is there. He logs in by sending anything but "stop", and "give way" asks the
-// session to do so just before. It ends when he hangs up.
+// that it still is there. He logs in by sending anything, and "give way" asks the session to do so
+// just before. It ends when he hangs up.
 class GreetingSession final : public CommonClientSession {
  public:
   GreetingSession()
@@ -39,7 +39,7 @@ class GreetingSession final : public CommonClientSession {
       if (status != 0 || data->GetDataLength() == 0) return session.EndSession();
       const std::string_view text(static_cast<const char*>(data->GetData()), data->GetDataLength());
       if (text == "give way") raise(SIGUSR1);
-      text == "stop" ? session.StopAsUser() : session.CheckUserFilters();
+      session.CheckUserFilters();
       session.GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
     }
     void OnWrite(void*, SocketStatus, IBuffer*, uint64_t) override {
@@ -52,15 +52,6 @@ class GreetingSession final : public CommonClientSession {
 
   void Say(const std::string& text) {
     GetSocket()->Write(nullptr, MakeObject<VBasicBuffer>(text.data(), text.size()).Get());
-  }
-
-  // As he can do it himself while a PAM module has his real identity.
-  void StopAsUser() {
-    constexpr auto kKept = static_cast<uid_t>(-1);
-    if (setreuid(65534, kKept) != 0) return;
-    raise(SIGSTOP);
-    if (setreuid(0, kKept) != 0) return;
-    Say("went on\n");
   }
 
   void StartProtocol() override {

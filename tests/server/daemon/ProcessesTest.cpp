@@ -234,14 +234,6 @@ TEST_F(DaemonTest, TheOldestClientWithoutALoginGivesWay) {
   EXPECT_EQ(staying.ReadLine(), "still here");
 }
 
-TEST_F(DaemonTest, UsersCannotStopTheirSessions) {
-  Start();
-  const Client client(port_);
-  EXPECT_NE(Greeting(client).pid, 0);
-  client.Send("stop");
-  EXPECT_EQ(client.ReadLine(), "went on");
-}
-
 TEST_F(DaemonTest, ReadsDeniedHostsBeforeEachConnection) {
   const std::string denied = folder_ / "denied";
   Configure("DenyHostAfterFailure yes\nDenyHostsFile " + denied + "\n");
