@@ -262,15 +262,20 @@ void VServerUnix::ReapChildren() {
     if (waitpid(pid, &status, WNOHANG) == 0) continue;
     const Child child = std::move(found->second);
     children_.erase(found);
-    if (child.kind != ChildKind::Program) OnSessionEnded(pid, status);
+    if (child.kind != ChildKind::Program) OnSessionEnded(pid, child, status);
     if (child.sink) child.sink->OnChildExit(pid, status);
   }
 }
 
-void VServerUnix::OnSessionEnded(pid_t pid, int status) {
+void VServerUnix::OnSessionEnded(pid_t pid, const Child& child, int status) {
   GetGlobalData().RemoveUserConnection(pid);  // in case that it was killed
   GetGlobalData().RemoveStranger(pid);
   OnSessionProcessEnded(pid);
+  if (WIFEXITED(status) && WEXITSTATUS(status) == kLoginStuck) {
+    VReportMessageParams message(msg::LoginStuck);
+    message.AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(child.session));
+    return ReportMessage(topic::kError, message);
+  }
   VReportMessageParams message(msg::ChildEnded);
   message.AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(pid));
   message.AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(status));
@@ -391,8 +396,8 @@ bool VServerUnix::ForkSession(ChildKind kind, IInternetAddress& client) {
     ReportSystemError(topic::kError, msg::SessionForkFailed, errno);
     return false;
   }
-  CommonClientSession::IncrementSessionCounter();
   children_[pid].kind = kind;
+  children_[pid].session = CommonClientSession::IncrementSessionCounter();
   return false;
 }
 

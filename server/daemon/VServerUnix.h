@@ -54,6 +54,7 @@ class VServerUnix : public VServer {
   struct Child {
     VUnknownPointer<IChildNotify> sink;
     ChildKind kind = ChildKind::Program;
+    uint32_t session = 0;  // its number
   };
 
   // IListenSocketSink: a connection was accepted.
@@ -80,7 +81,7 @@ class VServerUnix : public VServer {
   bool KeepServicePidFile();
   void ReapChildren();
   size_t CountChildren(ChildKind kind) const;
-  void OnSessionEnded(pid_t pid, int status);
+  void OnSessionEnded(pid_t pid, const Child& child, int status);
   void Shutdown();
 
   RunMode runMode_ = RunMode::Daemon;

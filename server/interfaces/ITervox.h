@@ -6,6 +6,9 @@
 
 class VGlobalDataCache;
 
+// The exit status of a session's process in which PAM or the account database hasn't answered.
+inline constexpr int kLoginStuck = 75;
+
 // The callback for a child process's exit.
 class IChildNotify : public IUnknown {
  public:

@@ -13,8 +13,8 @@
 // A session's process has the master's count of the sessions before it. The first session is 2.
 static uint32_t sessionCounter = 1;
 
-void CommonClientSession::IncrementSessionCounter() {
-  ++sessionCounter;
+uint32_t CommonClientSession::IncrementSessionCounter() {
+  return ++sessionCounter;
 }
 
 CommonClientSession::CommonClientSession(UserFactory createUser, std::optional<uint32_t> number)

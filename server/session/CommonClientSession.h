@@ -25,7 +25,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   explicit CommonClientSession(UserFactory createUser, std::optional<uint32_t> number = {});
 
   // The master calls it for each session process that it forks.
-  static void IncrementSessionCounter();
+  static uint32_t IncrementSessionCounter();
   static bool ValidatePortRange(uint32_t minimum, uint32_t maximum, IReportMessageParams& error);
 
   // Makes CheckConnectionAllowed call DisconnectWithReason with these, and check nothing.

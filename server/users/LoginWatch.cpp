@@ -3,28 +3,18 @@
 #include <unistd.h>
 
 #include <csignal>
-#include <cstdlib>
 
 #include "Library/VUtils/system/ProcessGroups.h"
 #include "config/ServerConfig.h"
 #include "server/interfaces/ITervox.h"
-#include "server/users/UserLog.h"
-#include "server/users/UserMessages.h"
 
 static constexpr unsigned kGraceSeconds = 10;  // for the usual end, which tells the client
 
 static int watches;
-static const IUser* watchedUser;
 static struct sigaction usualTermination;
 
-// The log isn't made for signal handlers. It works here, as the thread that is interrupted waits
-// for others; should it hold a lock of the log's, the next alarm ends the process without a record.
 static void OnDeadline(int) {
-  signal(SIGALRM, SIG_DFL);
-  alarm(1);
-  LogForUser(*watchedUser, watchedUser->GetDisplayName(), topic::kError,
-             MakeSessionMessage(*watchedUser, msg::LoginStuck, watchedUser->GetDisplayName()));
-  _exit(EXIT_SUCCESS);
+  _exit(kLoginStuck);
 }
 
 static void OnTermination(int signal) {
@@ -32,14 +22,10 @@ static void OnTermination(int signal) {
   alarm(kGraceSeconds);
 }
 
-LoginWatch::LoginWatch(const IUser& user) {
+LoginWatch::LoginWatch() {
   process_groups::RestoreOwn();  // PAM modules start programs and create files
   if (++watches > 1) return;
-  watchedUser = &user;
-  struct sigaction deadline = {};
-  deadline.sa_handler = OnDeadline;
-  deadline.sa_flags = SA_NODEFER;
-  sigaction(SIGALRM, &deadline, nullptr);
+  signal(SIGALRM, OnDeadline);
   const auto limit = static_cast<unsigned>(GetServerConfig()->AuthenticationTimeout.GetValue());
   alarm(limit == 0 ? 0 : limit + kGraceSeconds);
 

@@ -51,7 +51,7 @@ UserNameOutcome VUserUnix::SetUserName(const VUnicodeString& name, bool checkDen
   if (checkDeniedUsers) GetServer()->RefreshAccounts();
   refusal_time::Start();
   std::optional<LoginWatch> watch;  // of a log-in; the master looks users up, too, and goes on
-  if (checkDeniedUsers) watch.emplace(*this);
+  if (checkDeniedUsers) watch.emplace();
   const bool isSame = who_->isLookedUp && name == who_->givenName && IsEntryCurrent();
   if (!isSame) {
     Begin(name);

@@ -39,7 +39,7 @@ void VUserUnix::SetAuthenticatedKey(std::unique_ptr<SSH2::PublicKey> key) {
 
 bool VUserUnix::Authenticate(const VString& password, const wchar_t* service) {
   if (GetServerConfig()->DisallowBlankPasswords && password.IsEmpty()) return false;
-  const LoginWatch watch(*this);
+  const LoginWatch watch;
   if (!IsInternalUser()) return CheckPassword(password, service);
   if (IsInternalPassword(password)) return true;
   Log(topic::kAuthentication, VReportMessageParams(msg::InternalPasswordNotValid));
@@ -49,7 +49,7 @@ bool VUserUnix::Authenticate(const VString& password, const wchar_t* service) {
 
 // PAM's rules say how long a refusal takes, and their counts of failures are nobody's.
 void VUserUnix::DelayRefusal(const wchar_t* service) {
-  const LoginWatch watch(*this);
+  const LoginWatch watch;
   PamSession pam;
   if (StartPamForNobody(pam, service)) pam.Authenticate();
 }
@@ -118,7 +118,7 @@ PamSession* VUserUnix::StartPam(const wchar_t* service, IReportMessageParams& re
 
 void VUserUnix::EndPam() {
   if (who_->pam) {
-    const LoginWatch watch(*this);
+    const LoginWatch watch;
     who_->pam.reset();
   }
   if (who_->place) ForgetUserLimits();
@@ -227,7 +227,7 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     report.Reset(msg::LoginsDisabled);
     return LogonOutcome::LoginsDisabled;
   };
-  const LoginWatch watch(*this);
+  const LoginWatch watch;
   if (!Exists()) {
     if (who_->isLookedUp) LookUpAccount(/*reportMissing=*/true);  // which says why
     return IsInternalUser() ? failForNow() : failUnknown();

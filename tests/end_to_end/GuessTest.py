@@ -157,7 +157,7 @@ class GuessTest(ftps.FtpsTest):
                         os.kill(session, signal.SIGTERM)
             for daemon in daemons:
                 wait_for(lambda: not daemon.sessions(), "the end of the sessions", 60)
-                daemon.wait_for_log(f"user {self.user.name} is given up: PAM")
+                daemon.wait_for_log("session is given up: PAM")
 
         for is_terminated in (True, False):
             with ThreadPoolExecutor(len(daemons) + 1) as pool:

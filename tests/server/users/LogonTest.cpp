@@ -159,7 +159,7 @@ TEST_F(Logon, WhatAnswersTooLateEndsTheProcess) {
               MakeUser("somebody");
               return false;
             }),
-            0);
+            W_EXITCODE(kLoginStuck, 0));
   const TestAccount account;
   SetPamService("session optional pam_exec.so type=close_session " +
                 WriteSharedFile("late", "#!/bin/sh\nkill -ALRM $PPID\n"));
@@ -167,7 +167,7 @@ TEST_F(Logon, WhatAnswersTooLateEndsTheProcess) {
               LogInAs(account.GetName())->LogOff();
               return false;
             }),
-            0);
+            W_EXITCODE(kLoginStuck, 0));
 }
 
 TEST_F(Logon, EachAccountAndServiceHasItsOwnPamSession) {
