@@ -131,6 +131,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool LookUpAccount(bool reportMissing);
   bool CreateHome(const VUnicodeString& home);
 
+  bool HasRight(const KovelConfig& config, uint32_t right) const;  // by the session's, too
   bool CheckPassword(const VString& password, const wchar_t* service);
   int AnswerPassword(const VString& password, int count, const pam_message** messages,
                      pam_response** responses);
@@ -140,7 +141,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   void ExportEnvironment();
   void RestoreEnvironment();
   void EstablishCredentials();
-  mode_t OpenPamSession();  // the umask that its modules leave
+  mode_t OpenPamSession(const KovelConfig& config);  // the umask that its modules leave
   mode_t AskShellForUmask(const IClientSession& session);
   void LogMissingAudit() const;
 

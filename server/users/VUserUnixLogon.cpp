@@ -157,13 +157,15 @@ static const mode_t umaskAtStart = [] {
   return mask;
 }();
 
-mode_t VUserUnix::OpenPamSession() {
+mode_t VUserUnix::OpenPamSession(const KovelConfig& config) {
   // pam_systemd, which only the rules for SSH have, starts the account's units. These may be what a
-  // user has put into its home: all internal users are one account, and who is confined to his home
-  // would get out of it.
+  // user has put into its home: all internal users are one account, a confined user would get out
+  // of his home, and other users may run nothing.
+  const bool mayRunUnits =
+      !IsInternalUser() && !who_->place->isConfined &&
+      (HasRight(config, access_type::kShell) || HasRight(config, access_type::kRemoteExecution));
   VReportMessageParams failure;
-  if ((IsInternalUser() || who_->place->isConfined) &&
-      GetPamSession()->GetService() == VString(pam_service::kSsh) &&
+  if (!mayRunUnits && GetPamSession()->GetService() == VString(pam_service::kSsh) &&
       !StartPam(pam_service::kFtps, failure)) {
     return umaskAtStart;
   }
@@ -192,11 +194,13 @@ bool VUserUnix::CheckRootLogon(IClientSession& session, IReportMessageParams& re
   return false;
 }
 
+bool VUserUnix::HasRight(const KovelConfig& config, uint32_t right) const {
+  return CheckAccess(GetServerConfig()->AccessControl, right) &&
+         CheckAccess(config.AccessControl, right);
+}
+
 bool VUserUnix::CheckLoginRight(const IClientSession& session, IReportMessageParams& report) const {
-  if (CheckAccess(GetServerConfig()->AccessControl, access_type::kLogin) &&
-      CheckAccess(session.GetConfig()->AccessControl, access_type::kLogin)) {
-    return true;
-  }
+  if (HasRight(*session.GetConfig(), access_type::kLogin)) return true;
   const auto refusal = MakeSessionMessage(*this, msg::LogonNotAllowed, GetDisplayName());
   report.CopyFrom(&refusal);
   Log(topic::kAuthentication, refusal);
@@ -309,7 +313,7 @@ bool VUserUnix::BuildEnvironment(const KovelConfig& config) {
   SetEnvironmentValue("PATH", "/usr/bin:/bin:/usr/sbin:/sbin:/usr/local/bin");
   if (const char* const zone = getenv("TZ")) SetEnvironmentValue("TZ", zone);
 
-  who_->place->umask = OpenPamSession();  // which may make the home
+  who_->place->umask = OpenPamSession(config);  // which may make the home
   if (!GetPamSession() || !GetPamSession()->IsOpen()) return false;
   try {
     who_->rc.Load(*this);

@@ -220,10 +220,13 @@ class UserRulesTest(tervox.DaemonTest):
             self.assertEqual(os.path.exists(started), is_started, user)
             os.remove(checked)
         wait_for(lambda: not daemon.sessions(), "the end of all sessions")
-        os.remove(started)  # nor do those whose home is all that they see, who would get out by them
-        with self.connect(self.start(f"ChrootUsers {{ {account.name} }}"), account) as client:
-            client.open_sftp_client().listdir("/")
-        self.assertFalse(os.path.exists(started))
+        os.remove(started)
+        # Nor do users who see only their home, and would get out by them, or who may run nothing.
+        files_alone = "AccessControl { Login { AllowUsers{*} } Sftp { AllowUsers{*} } }"
+        for options in f"ChrootUsers {{ {account.name} }}", files_alone:
+            with self.connect(self.start(options), account) as client:
+                client.open_sftp_client().listdir("/")
+            self.assertFalse(os.path.exists(started), options)
 
     def test_nobody_is_confined_to_the_whole_machine(self):
         """As in a chroot of sshd's, where that was his home."""
