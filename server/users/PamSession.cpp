@@ -103,7 +103,13 @@ bool IsPamFault(int result) {
 
 int PamSession::AccountManagement() {
   lastMessage_.Empty();
-  return Check(pam_acct_mgmt(handle_, 0), msg::PamRestrictsAccount);
+  const int result = Check(pam_acct_mgmt(handle_, 0), msg::PamRestrictsAccount);
+  if (result != PAM_SUCCESS) {
+    lastError_ = VReportMessageParams(msg::PamRestrictsAccount)
+                     .With(account_)
+                     .With(pam_strerror(handle_, result));
+  }
+  return result;
 }
 
 int PamSession::AccountManagementAnew() {

@@ -158,7 +158,7 @@ class BanTest(ftps.FtpsTest):
         """Whoever is to choose a new one, and leaves or chooses a bad one, knew the old one."""
         user = Account()
         run(f"chage -d 0 {user.name}")
-        daemon = self.start(OPTIONS + "AuthenticationsAllowed { keyboard-interactive }")
+        daemon = self.start(OPTIONS + "AuthenticationsAllowed { keyboard-interactive, password }")
         for answers in (1, 2, 9) * 2:
             with tervox.connect(daemon, "127.0.0.2") as client:
                 client.request(user.name, "keyboard-interactive", "", "")
@@ -173,6 +173,11 @@ class BanTest(ftps.FtpsTest):
                     client.send(tervox.INFO_RESPONSE, questions, *[user.password] * questions)
                     number, message = client.receive()
                 self.assertEqual(number, tervox.INFO_REQUEST if answers < 0 else tervox.FAILURE)
+        for _ in range(4):  # nor does the user take it for one
+            with tervox.connect(daemon, "127.0.0.2") as client:
+                self.assertIn("failure", client.try_password(user.name, user.password))
+                self.assertIn("required to change your password", client.banner)
+        daemon.wait_for_log("due to account restrictions: Authentication token is no longer valid")
         wait_for(lambda: not daemon.sessions(), "the end of all sessions")
         self.assertTrue(self.is_served(daemon, "127.0.0.2"))
 

@@ -64,9 +64,14 @@ void AuthenticationService::CheckLogon(const VString& method, bool accountChecke
     case LogonOutcome::UnknownError:
       user.LogAuthenticationRejected(*session_, method.c_str());
       return RefuseAfterAll(method, user);
-    case LogonOutcome::PamFailure:
-      if (!TakesPassword(method)) SendPamMessage(user);
-      return RefuseAfterAll(method, user, /*countFailure=*/TakesPassword(method));
+    case LogonOutcome::PamFailure: {
+      // Such as that his password has expired, which also tells that it was right. Without a word of
+      // PAM's, the refusal is that of a wrong one.
+      const bool isGuess = TakesPassword(method) && user.GetPamMessage().IsEmpty();
+      SendPamMessage(user);
+      if (!isGuess) session_->EndGuess();
+      return RefuseAfterAll(method, user, /*countFailure=*/isGuess);
+    }
     case LogonOutcome::RootDenied:
       failures_.Record(*session_);
       [[fallthrough]];

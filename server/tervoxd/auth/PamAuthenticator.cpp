@@ -12,6 +12,7 @@
 #include "server/users/LoginWatch.h"
 #include "server/users/PamSession.h"
 #include "server/users/RefusalTime.h"
+#include "server/users/UserMessages.h"
 #include "ssh/packet/UserauthMessages.h"
 
 using SSH2::SSHPacket;
@@ -215,6 +216,10 @@ void PamAuthenticator::Finish(int result) {
     const bool isAccountChecked = !GetSession().GetUser()->IsInternalUser();
     service_.AuthenticationSucceeded(*this, isAccountChecked);
   } else {
+    const PamSession* const pam = GetSession().GetUser()->GetPamSession();
+    if (pam && pam->GetLastError() == msg::PamRestrictsAccount) {
+      Log(msg::SessionError, pam->GetLastError().GetSingleLineTextTrimmed());
+    }
     if (wasPasswordRight_) GetSession().EndGuess();
     service_.AuthenticationFailed(*this, /*countFailure=*/!wasPasswordRight_);
   }
