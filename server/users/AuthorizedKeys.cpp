@@ -13,7 +13,7 @@
 
 namespace {
 
-// What a stored key may serve is a list; without one it is for logging in.
+// A stored key may list its usages. Without a list it is for logging in.
 bool AllowsUsage(const SSH2::PublicKey& key, const char* usage) {
   VUnicodeString list;
   if (!key.GetAttribute(L"x-key-usage", list)) list = L"authentication";
@@ -48,7 +48,8 @@ class KeySearch {
         usage_(usage),
         result_(result) {}
 
-  // Nothing when the key isn't there. One that is there decides, also when it is for another use.
+  // No answer if the folder lacks the key. If it has the key for another usage, the answer is
+  // false.
   std::optional<bool> Search(const VUnicodeString& path, const KeyFolderChecks& checks) {
     Tell(msg::PublicKeySearched, path, usage_);
     PublicKeyFolder folder(path, session_, checks);
@@ -65,7 +66,7 @@ class KeySearch {
       }
     }
     hasFoundFiles_ |= folder.HasRefused();
-    if (session_.IsEnding()) return false;  // which may have cut it short
+    if (session_.IsEnding()) return false;  // the end of the session may have cut the search short
     return {};
   }
   // Whether the last folder had a key, or a file that couldn't be read or was refused.

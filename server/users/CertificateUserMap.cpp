@@ -9,7 +9,7 @@
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
 
-// Anything may stand between pairs of digits. Half a pair gives no bytes at all.
+// Pairs of hexadecimal digits, with any separators. The result is empty if a pair is incomplete.
 static std::vector<uint8_t> DecodeThumbprint(std::wstring_view text) {
   std::vector<uint8_t> bytes;
   for (size_t i = 0; i < text.size(); ++i) {

@@ -5,7 +5,7 @@
 
 #include "server/interfaces/IUser.h"
 
-// A file that says whose certificates are whose, by their SHA-1 thumbprints:
+// A file that maps certificates, by their SHA-1 thumbprints, to users:
 //
 //   username "alice b" thumbprint 0a:1b:...   ; a comment
 class CertificateUserMap {
@@ -14,8 +14,7 @@ class CertificateUserMap {
   void Load(const VUnicodeString& path);
   const std::vector<VReportMessageParams>& GetLoadErrors() const { return loadErrors_; }
 
-  // Success when the certificate, in DER, is listed for the user; else the message that says why
-  // not.
+  // Success if the certificate, in DER, is listed for the user, else the reason.
   VReportMessageParams Match(std::span<const uint8_t> certificate, const IUser& user) const;
 
  private:

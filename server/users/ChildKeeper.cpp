@@ -18,12 +18,12 @@
 
 static void WaitForEnd(pid_t program) {
   const int end = static_cast<int>(syscall(SYS_pidfd_open, program, 0));
-  // An output that nobody reads is an error at the writer's end, which is always told.
+  // poll always reports POLLERR, and a pipe has it at the writer's end once nobody reads it.
   pollfd events[] = {{end, POLLIN, 0}, {STDOUT_FILENO, 0, 0}};
   while (poll(events, std::size(events), -1) == -1 && errno == EINTR) continue;
 }
 
-// False when nobody tells which they are.
+// False if the kernel doesn't list the children.
 static bool KillChildren() {
   const int list = open("/proc/thread-self/children", O_RDONLY | O_CLOEXEC);
   if (list == -1) return false;
@@ -44,9 +44,9 @@ static bool KillChildren() {
 
 [[noreturn]] static void Keep(pid_t program) {
   WaitForEnd(program);
-  alarm(10);  // what hangs in a system call, for a home that doesn't answer, may never end
+  alarm(10);  // a program may hang in a system call, for a home that doesn't answer
   kill(program, SIGKILL);
-  // The children of each that ends become this process's own.
+  // The children of each process that ends become the keeper's own.
   while (KillChildren() && wait(nullptr) != -1) continue;
   _exit(EXIT_SUCCESS);
 }

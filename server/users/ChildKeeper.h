@@ -1,9 +1,9 @@
 #pragma once
 
-// For a forked child, before it becomes the user: forks again and answers true in the new process,
-// which goes on in its place. The old one stays as the daemon's child. Once the new process has
-// ended, or nobody reads its output any more, it ends all that descends from it, also what has
-// detached itself, and then itself. False when there can be no other process.
+// Called in a forked child, before it becomes the user. It forks again, and answers true in the new
+// process, which then runs the user's program. The old process stays, as the keeper: once the
+// program has ended, or nobody reads its output any more, the keeper kills all descendants of the
+// program, detached ones included, and exits. False if the fork fails.
 //
-// Of its descriptors it keeps the three standard streams.
+// The keeper closes all descriptors but the three standard streams.
 bool ForkFromKeeper();

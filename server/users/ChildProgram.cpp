@@ -49,12 +49,12 @@ static bool TakeStreams(const ProcessPipes& streams) {
     if (dup2(stream, target++) == -1) return false;
   }
   if (isatty(STDIN_FILENO) && ioctl(STDIN_FILENO, TIOCSCTTY, 0) != 0) return false;
-  // The rest closes when the program begins; until then PAM may need it.
+  // Close-on-exec: until then PAM may need the other descriptors.
   CloseAtExecFrom(STDERR_FILENO + 1);
   return true;
 }
 
-// What clients take for a failure of the server's, where the program's own could end alike.
+// ssh itself ends with 255 if the connection fails, so scripts take it for a failure of the server.
 static constexpr int kNotTheUser = 255;
 
 static void Tell(int reports, uint32_t message) {
@@ -81,7 +81,7 @@ void ChildProgram::Run(int reports) const {
   _exit(errno);
 }
 
-// False when it hasn't begun, or failed to, as long as somebody waits for that.
+// False if the program has neither begun nor failed in time, or nobody waits for it any more.
 static bool ReadReports(int stream, std::vector<ChildReport>& reports,
                         const std::function<bool()>& isAwaited) {
   using std::chrono::steady_clock;
@@ -110,7 +110,7 @@ pid_t ChildProgram::Start(std::vector<ChildReport>& reports,
   const int error = errno;
   close(writeEnd);
   if (!ReadReports(readEnd, reports, isAwaited)) {
-    kill(-child, SIGKILL);  // also what PAM has started
+    kill(-child, SIGKILL);  // the whole group, with what PAM has started
     reports.push_back({msg::ProgramNotStarted, ETIMEDOUT});
   }
   close(readEnd);

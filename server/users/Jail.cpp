@@ -57,13 +57,13 @@ bool Jail::Open(const std::string& home) {
   struct stat top, found;
   if (stat("/", &top) != 0 || !folder_.GetStatus(&found)) return Hold(-1);
   if (top.st_dev != found.st_dev || top.st_ino != found.st_ino) return true;
-  errno = EPERM;  // it would confine nobody
+  errno = EPERM;  // the home is «/», which would confine nobody
   return Hold(-1);
 }
 
-// Leaves nothing of the machine's files but the present folder, as «/home». A mere chroot leads out
-// as soon as somebody moves a folder away in which a process stands, or hands it one from another
-// root.
+// Makes the current folder, as «/home», all that this process sees of the machine's files. With
+// chroot alone, a process gets out if its working directory is moved out of the jail, or if it is
+// sent the descriptor of a folder outside.
 static bool LeaveMachine() {
   constexpr char kPlace[] = "/tmp", kHome[] = "/tmp/home";
   return mount("none", kPlace, "tmpfs", 0, "mode=755,size=4k") == 0 && mkdir(kHome, 0755) == 0 &&
@@ -79,6 +79,6 @@ bool Jail::Enter() const {
   const bool mayMount =
       unshare(CLONE_NEWNS) == 0 && mount(nullptr, "/", nullptr, MS_REC | MS_SLAVE, nullptr) == 0;
   if (mayMount && !LeaveMachine()) return false;
-  // The loader and the libraries may be the user's: nothing runs as somebody else with them.
+  // The user can replace the loader and the libraries, so no set-user-id program may run with them.
   return chroot(".") == 0 && chdir("/") == 0 && prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0;
 }

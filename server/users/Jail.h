@@ -4,12 +4,12 @@
 
 #include "Library/VUtils/system/VFile.h"
 
-// The home of a confined user, as the root of his programs. It is his own folder: he may write to
-// whatever they find there.
+// The home of a confined user, as the root of the user's programs. The user can write there, so
+// nothing in it is to be trusted.
 class Jail {
  public:
-  // Keeps the folder open, and so its disk mounted. Of links on the way only root's are followed:
-  // the folder may lie in somebody else's. False with an errno.
+  // Keeps the folder open, and so its disk mounted. Only links that root has made are followed, as
+  // the folder may lie in another user's. False with an errno.
   bool Open(const std::string& home);
   bool IsOpen() const { return folder_.IsOpen(); }
   void Close() { (void)folder_.Close(); }

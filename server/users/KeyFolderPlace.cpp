@@ -13,15 +13,15 @@
 #include "config/ServerConfig.h"
 #include "server/users/UserPaths.h"
 
-// The length of the path up to the first folder that bears the user's name. So far the way is the
-// administrator's, who may have made links; what lies below may be within the user's reach.
+// The length of the path up to the first folder with the user's name. Up to there the folders are
+// the administrator's, and may be links. Below it, the user may have made them.
 static size_t FindOwnPart(const VUnicodeString& folder, IUser& user) {
   const auto config = GetServerConfig();
   VUnicodeString home = config->UserDatabaseHomeDirectory;
   if (home.IsEmpty()) home = user.GetHomeDirectory(/*create=*/false);
   VUnicodeString pattern = ExpandUserPath(config->PublicKeyFolder, L"$USER", home);
   pattern.MakeUpper();
-  const size_t name = pattern.find(L"$USER");  // none where all share the folder
+  const size_t name = pattern.find(L"$USER");  // npos if all users share the folder
   return name == pattern.npos ? folder.length()
                               : std::min(folder.find(L'/', name), folder.length());
 }

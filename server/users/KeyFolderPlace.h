@@ -3,22 +3,22 @@
 #include "Library/VUtils/system/VFile.h"
 #include "server/interfaces/IUser.h"
 
-// Where the files of a key folder are reached. Find and Make are called in the user's identity, and
-// answer false with the cause in the last error.
+// The path by which the files of a key folder are opened. Find and Make are called in the user's
+// identity, and answer false with the cause in the last error.
 //
-// All internal users are one account of the system, so a link might lead from one's folder to
-// another's keys, and his own key then open the other's account. His place is guarded: it lies
-// behind no link that he could have made, and stays the folder that was opened, whatever is renamed
-// meanwhile. Whoever opens or writes a file there must see that it is no link either.
+// All internal users share one Unix account. By a link from a key folder to that of another
+// internal user, a user could log in as the other. So the place of an internal user is guarded: no
+// link that an internal user can have made leads to it, and it stays the folder that was opened,
+// whatever is renamed meanwhile. Callers open and write its files with links refused.
 class KeyFolderPlace {
  public:
   bool Find(const VUnicodeString& folder, IUser& user) { return Open(folder, user, false); }
-  // With all that is missing, for its owner alone.
+  // Creates missing folders, with mode 0700.
   bool Make(const VUnicodeString& folder, IUser& user) { return Open(folder, user, true); }
   void SetCommon(const VUnicodeString& folder) { path_ = folder; }  // the administrator's
 
   bool IsGuarded() const { return folder_.IsOpen(); }
-  // Good for as long as this object lives.
+  // The path is valid as long as this object lives.
   const VUnicodeString& GetPath() const { return path_; }
   VUnicodeString GetPath(const VUnicodeString& name) const;
 

@@ -1,11 +1,11 @@
 #pragma once
 
-// Watches a part of a log-in or log-off that may wait for others for ever: a PAM module for its
-// server, the account database for its directory. Nobody can call it off, so the process ends with
-// the status kLoginStuck when the part outlasts the time that a log-in has, or a SIGTERM that the
-// event loop can't attend to meanwhile.
+// Guards a call of PAM or the account database, which may wait for a server for ever and can't be
+// cancelled. If it takes longer than a log-in may, the process ends with the status kLoginStuck. So
+// it does if the call is still waiting some seconds after a SIGTERM, which the event loop can't
+// handle meanwhile.
 //
-// It takes no thread: each change of identity would wait for that one, too. Watches may be nested.
+// It is no thread, as each change of identity would have to wait for that. Watches may be nested.
 class LoginWatch {
  public:
   LoginWatch();

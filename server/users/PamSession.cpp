@@ -25,7 +25,7 @@ int PamSession::Start(const VString& service, const VString& account, const VStr
     return result;
   }
   pam_set_item(handle_, PAM_FAIL_DELAY, reinterpret_cast<const void*>(&DelayRefusal));
-  // What pam_systemd knows SSH by. Without it the session isn't counted as a user's.
+  // By this terminal pam_systemd recognises SSH, and counts the session as a user's.
   if (service == VString(pam_service::kSsh)) pam_set_item(handle_, PAM_TTY, "ssh");
   // Without a host, rules for local logins would apply.
   return SetRemoteHost(clientHost.IsEmpty() ? "UNKNOWN" : clientHost) ? PAM_SUCCESS
@@ -47,8 +47,8 @@ int PamSession::Converse(int count, const pam_message** messages, pam_response**
                              : self->AnswerNothing(count, messages, responses);
 }
 
-// PAM's rules say how long a refusal takes. Of itself PAM would begin to wait once the work is
-// done, and it has no work with a name that is missing.
+// PAM calls it instead of waiting. PAM itself would wait after its work, which takes longer for a
+// name that has an account.
 void PamSession::DelayRefusal(int result, unsigned microseconds, void* session) {
   constexpr uint64_t kLongerThanHash = 250 * kFileTimeMillisecond;
   const bool isDelayed = result != PAM_SUCCESS && static_cast<PamSession*>(session)->delays_;
@@ -70,7 +70,7 @@ int PamSession::AnswerNothing(int count, const pam_message** messages, pam_respo
   return PAM_SUCCESS;
 }
 
-// Modules may ask for a name, and then speak of another user.
+// Modules may ask for a user name, and then go on with that user.
 bool PamSession::IsAboutAccount() const {
   const void* name = nullptr;
   pam_get_item(handle_, PAM_USER, &name);
@@ -88,7 +88,7 @@ int PamSession::Check(int result, uint32_t error) {
 }
 
 int PamSession::Authenticate() {
-  // Rules may let in whoever has no password, and then ask nothing.
+  // PAM's rules may let in users without a password, and ask nothing.
   const int flags = GetServerConfig()->DisallowBlankPasswords ? PAM_DISALLOW_NULL_AUTHTOK : 0;
   const int result = pam_authenticate(handle_, flags);
   return Check(result, result == PAM_AUTH_ERR ? msg::PamRefusesUser : msg::PamAuthenticationError);
@@ -179,7 +179,7 @@ void PamSession::End() {
 void LoadAccountModules(const VString& service) {
   static constexpr pam_conv kNobody = {
       [](int, const pam_message**, pam_response**, void*) { return PAM_CONV_ERR; }, nullptr};
-  static pam_handle_t* handle;  // it holds the modules
+  static pam_handle_t* handle;  // keeps the modules loaded
   if (!handle) pam_start(service.c_str(), "root", &kNobody, &handle);
 
   gid_t group;

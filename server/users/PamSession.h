@@ -14,11 +14,11 @@ inline constexpr wchar_t kFtps[] = L"tervox-ftpsd";
 inline constexpr wchar_t kHttps[] = L"tervox-httpsd";
 }  // namespace pam_service
 
-// One dealing with PAM for one account and one service, from pam_start to pam_end. Operations
-// answer PAM's result, 0 for success; GetLastError says more of a failure. What PAM allows another
-// user fails with PAM_USER_UNKNOWN.
+// One PAM transaction for one account and one service, from pam_start to pam_end. Operations answer
+// PAM's result, 0 for success; GetLastError says more of a failure. If a module has changed the
+// user, they fail with PAM_USER_UNKNOWN.
 //
-// It has no lock: whoever runs it on a thread of his own keeps others away meanwhile.
+// It has no lock: while another thread uses it, the caller makes sure that no other does.
 class PamSession {
  public:
   // Answers PAM's questions: fills `responses` with memory that PAM frees.
@@ -30,29 +30,29 @@ class PamSession {
   PamSession(const PamSession&) = delete;
   PamSession& operator=(const PamSession&) = delete;
 
-  // The client's host may be empty when it isn't known; it counts as a strange one then.
+  // `clientHost` may be empty if it isn't known. Rules for local log-ins don't apply then.
   int Start(const VString& service, const VString& account, const VString& clientHost);
   bool IsFor(const VString& service, const VString& account) const;
   const VString& GetService() const { return service_; }
-  // An empty one restores the default, which answers every question with nothing and remembers what
-  // it is told.
+  // An empty function restores the default, which answers every question with an empty text and
+  // keeps PAM's last message.
   void SetConversation(Conversation conversation);
   const VString& GetLastMessage() const { return lastMessage_; }
 
   int Authenticate();
-  void StopDelays() { delays_ = false; }  // of refusals
+  void StopDelays() { delays_ = false; }  // before refusals
   int AccountManagement();
   int ChangeAuthToken();  // an expired one
-  // In a dealing of its own: modules remember that the password had expired.
+  // In another transaction, as modules remember that the password had expired.
   int AccountManagementAnew();
   int SetCredentials(int flags);
-  int EstablishCredentials();  // or again
+  int EstablishCredentials();  // refreshes them if there are any
   bool SetRemoteHost(const VString& host);
   bool OpenSession();
   bool IsOpen() const { return isOpen_ && IsAboutAccount(); }
   bool CloseSession();
-  bool GetEnvironment(EnvironmentTable& table);  // adds PAM's variables
-  void End();  // closes the session and deletes the credentials, as far as there are any
+  bool GetEnvironment(EnvironmentTable& table);  // adds PAM's variables to the table
+  void End();  // closes the session and deletes the credentials, if there are any
 
   const VReportMessageParams& GetLastError() const { return lastError_; }
 
@@ -74,7 +74,7 @@ class PamSession {
   bool isOpen_ = false;
 };
 
-// Whether a result tells of PAM's rules and modules, and nothing of the user.
+// Whether PAM's rules or modules have failed, which says nothing about the user.
 bool IsPamFault(int result);
 
 // Loads the modules that PAM's rules for the service name, and those that look accounts up, and

@@ -47,7 +47,7 @@ static bool IsAloneInGroup(const IUser& user, gid_t id) {
   return !*member && HasLocalAccount(isOfAnother) == false;
 }
 
-// Then what it may write, only he can.
+// If the user is the group's only member, "writable by the group" means writable by the user alone.
 static void DropOwnGroup(const IUser& user, struct stat& status) {
   const bool isOwn = status.st_mode & S_IWGRP && IsAloneInGroup(user, status.st_gid);
   if (isOwn) status.st_mode &= ~S_IWGRP;
@@ -69,8 +69,8 @@ bool PublicKeyFolder::AreSafe(const VUnicodeString& folders) const {
   return true;
 }
 
-// Whoever may write to the folder that a link leads into could put there what he likes, such as
-// another link.
+// The folder of each link's target must be safe, too: another user who can write there could
+// replace the target, also by another link.
 bool PublicKeyFolder::FollowLinks(VUnicodeString& file) const {
   std::string native;
   if (!VFileNameToNative(file, native)) return false;
@@ -78,7 +78,7 @@ bool PublicKeyFolder::FollowLinks(VUnicodeString& file) const {
   std::error_code error;
   for (int links = 0; std::filesystem::is_symlink(path, error); ++links) {
     auto target = path.parent_path() / std::filesystem::read_symlink(path, error);
-    if (!target.has_filename()) target = target.parent_path();  // it ends in a slash
+    if (!target.has_filename()) target = target.parent_path();  // the target ends in a slash
     const auto folder = std::filesystem::canonical(target.parent_path(), error);
     if (error || links == kMostLinks || !AreSafe(VFileNameFromNative(folder.c_str()))) {
       return false;
@@ -99,8 +99,8 @@ bool PublicKeyFolder::IsOfStranger(uid_t owner) const {
   return !checks_.isCommon && owner != 0 && owner != user_->GetUid();
 }
 
-// Where a group may write to his home, one of them could lead to keys of his own, also by a link
-// that was there.
+// If other users can write to a folder, they can replace a link in it, or move one there, that
+// leads to their own keys.
 bool PublicKeyFolder::MayBeStrangersLink(const VUnicodeString& path) const {
   std::string native;
   struct stat status;
@@ -132,7 +132,7 @@ bool PublicKeyFolder::Next(std::unique_ptr<SSH2::PublicKey>& key) {
       key = store_->GetKey();
       if (key && !IsCertificate(*key)) return true;
       key.reset();
-      hasRefused_ = true;  // a line whose key counts only elsewhere, or no more
+      hasRefused_ = true;  // a line with a certificate, or with a key that isn't valid here or now
     }
     store_.Release();
     if (!MoveToNextFile()) return false;
@@ -154,14 +154,15 @@ bool PublicKeyFolder::MoveToNextFile() {
     isFirstNext_ = false;
     if (MoveTo(first_)) return true;
   }
-  // His folder may have very many files.
+  // The folder may have very many files.
   for (VUnicodeString name; !session_.IsEnding() && listing_.Next(name);) {
     if (IsKeyFileName(name) && name != first_ && MoveTo(name)) return true;
   }
   return false;
 }
 
-// False for a file that is passed over. One that can't be read gives no store, but an error.
+// False if the file is skipped. For a file that can't be read, the answer is true, without a store
+// and with an error.
 bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
   const VUnicodeString path = VCombinePath(folder_, name);
   VFile file;
@@ -182,7 +183,7 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
     const uint32_t reason =
         fault == Fault::Writable ? msg::PublicKeyFileWritable : msg::PublicKeyFileOfStranger;
     Log(MakeSessionMessage(*user_, reason, folder_, name));
-    hasRefused_ |= name != first_;  // that one gives way to the key that it is named after
+    hasRefused_ |= name != first_;  // a key that is saved may replace the file of its name
     return false;
   } else if (SSH2::ReadKeyFile(file, contents, error_)) {
     store_ = SSH2::ParseKeyFile(path.c_str(), contents, error_);

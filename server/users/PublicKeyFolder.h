@@ -11,38 +11,38 @@
 // Whether a key folder, and the folders that hold it, must be safe as well as its files.
 struct KeyFolderChecks {
   bool folders = false;
-  VUnicodeString boundary = {};  // from there on upwards they needn't; empty: up to the root
-  bool isCommon = false;         // the administrator's, who may have given it to any account
+  VUnicodeString boundary = {};  // this folder and those above it aren't checked; empty: all are
+  bool isCommon = false;         // its owner may be any account, as the administrator chooses
 };
 
 // Reads the public keys in a folder, file by file: «*.pub» and authorized_keys. Certificates are
-// passed over. What somebody else could change is refused, and logged: a file or folder that group
-// or others may write to or, unless the folder is the common one, that belongs neither to the user
-// nor to root.
+// skipped. A file or folder that another user could change is refused, and logged: one that is
+// writable by the group or others or, unless the folder is the common one, that belongs to neither
+// the user nor root.
 class PublicKeyFolder {
  public:
   PublicKeyFolder(const VUnicodeString& folder, IClientSession& session,
                   const KeyFolderChecks& checks = {});
 
-  // Reads this file before the others, if there is one.
+  // Has Next read this file first, if it exists.
   void BeginWith(const VUnicodeString& name);
 
-  // The next key. True without a key when a file couldn't be read: GetLastError says why. False at
-  // the end, when the folder is not to be used, and once the session ends.
+  // The next key. If a file can't be read, the answer is true without a key, and GetLastError says
+  // why. False at the end of the folder, if the folder is refused, and once the session ends.
   bool Next(std::unique_ptr<SSH2::PublicKey>& key);
 
   bool IsUsable() const { return isUsable_; }
-  // Whether there was something that may hold keys, and wasn't to be used.
+  // Whether a folder, a file or a line that may hold keys was refused.
   bool HasRefused() const { return hasRefused_; }
   const VUnicodeString& GetCurrentName() const { return name_; }
-  const VUnicodeString& GetCurrentPath() const { return path_; }  // as people know it
+  const VUnicodeString& GetCurrentPath() const { return path_; }  // for messages
   const KeyFolderPlace& GetPlace() const { return place_; }
   SSH2::KeyStore* GetCurrentStore() const { return store_.Get(); }
   const VReportMessageParams& GetLastError() const { return error_; }
 
  private:
-  // This one and those above; else it is logged. They may be open to a group in which the user is
-  // alone, as he has one on Debian, and so may his files.
+  // Checks this folder and those above it, and logs a fault. Folders and files may be writable by
+  // the user's own group if the user is its only member, as on Debian.
   bool AreSafe(const VUnicodeString& folders) const;
   bool FollowLinks(VUnicodeString& file) const;  // false where that isn't safe
   enum class Fault { None, Writable, OfStranger };
@@ -67,13 +67,13 @@ class PublicKeyFolder {
   VReportMessageParams error_;
 };
 
-// Of OpenSSH. It stands for no key here, which alone would have none of its limits.
+// A certificate of OpenSSH's is skipped: its key alone would have none of the certificate's limits.
 bool IsCertificate(const SSH2::PublicKey& key);
 
-// Whether the user has a key that can be read: in his own folder, in his identity, or in the common
-// one. No program calls this yet.
+// Whether the user has a key that can be read, in the own folder or the common one. No program
+// calls these yet.
 bool PublicKeyFolderHasKeys(IClientSession& session, const VUnicodeString& folder);
-bool CommonPublicKeyFolderHasKeys(IClientSession& session);  // no program calls this yet
+bool CommonPublicKeyFolderHasKeys(IClientSession& session);
 
 // The name of a key's file: the digits of its MD5 fingerprint and «.pub».
 VUnicodeString GetKeyFileName(const SSH2::PublicKey& key);

@@ -16,8 +16,7 @@
 #include "ssh/keys/KeyFileFormats.h"
 
 bool PublicKeyFolderEditor::AddKey(const SSH2::PublicKey& key) {
-  // Under the user's own umask group and others might write to the file, and the key wouldn't
-  // count.
+  // With the user's umask, the file might be writable by the group, and the key would be refused.
   const mode_t usersUmask = umask(077);
   const bool isSaved = SaveKey(key);
   umask(usersUmask);
@@ -51,8 +50,8 @@ bool PublicKeyFolderEditor::SaveKey(const SSH2::PublicKey& key) {
          FailAtFile(msg::PublicKeyFileNotSaved, path, file->GetLastError());
 }
 
-// A key file that is a link is written where it leads, and an internal user's may become one at any
-// moment. So his is written under a name that nobody knows, and then takes the old one's place.
+// If a key file is a link, its target is written. Internal users can replace each other's key files
+// by links at any moment, so their files are written under a random name, and then renamed.
 bool PublicKeyFolderEditor::EditFile(const KeyFolderPlace& place, const VUnicodeString& name,
                                      SSH2::KeyStore& file, Edit edit, const SSH2::PublicKey& key) {
   if (!place.IsGuarded()) return (file.*edit)(key);
@@ -76,7 +75,7 @@ bool PublicKeyFolderEditor::RemoveFrom(const PublicKeyFolder& folder, const SSH2
   const VUnicodeString& name = folder.GetCurrentName();
   SSH2::KeyStore& file = *folder.GetCurrentStore();
   if (EditFile(place, name, file, &SSH2::KeyStore::RemoveKey, key)) return true;
-  // Without any key left the file is deleted, and there is none under the name that nobody knows.
+  // KeyStore deletes a file without keys, so there is none under the random name.
   if (!place.IsGuarded() || file.GetLastError() != ENOENT) return false;
   if (VDeleteFile(place.GetPath(name).c_str()) || VGetLastError() == ENOENT) return true;
   file.SetLastError(VReportMessageParams(VGetLastError()));

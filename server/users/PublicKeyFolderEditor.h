@@ -6,16 +6,16 @@
 
 class PublicKeyFolder;
 
-// Adds keys to a key folder and removes them; called in the user's identity. After a failure there
-// is a message for the client and one for the log, which names files.
+// Adds keys to a key folder and removes them, in the user's identity. After a failure there are two
+// messages: one for the client, and one for the log, which names files.
 class PublicKeyFolderEditor {
  public:
   PublicKeyFolderEditor(const VUnicodeString& folder, IClientSession& session)
       : folder_(folder), session_(session) {}
 
-  // Makes the folder when it is missing. Nobody else can read or change what is made.
+  // Creates the folder if it is missing. The folder and the file are accessible to the user alone.
   bool AddKey(const SSH2::PublicKey& key);
-  // From every file that has it: a copy that stayed would still open the account.
+  // Removes the key from all files, as each copy opens the account.
   bool RemoveKey(const SSH2::PublicKey& key);
 
   const VReportMessageParams& GetClientMessage() const { return clientMessage_; }
@@ -23,7 +23,7 @@ class PublicKeyFolderEditor {
 
  private:
   bool SaveKey(const SSH2::PublicKey& key);
-  // From the folder's current file.
+  // Removes the key from the folder's current file.
   static bool RemoveFrom(const PublicKeyFolder& folder, const SSH2::PublicKey& key);
   using Edit = bool (SSH2::KeyStore::*)(const SSH2::PublicKey&);
   static bool EditFile(const KeyFolderPlace& place, const VUnicodeString& name,

@@ -26,7 +26,7 @@ std::span<const TervoxRc::Option> TervoxRc::GetOptions() {
   return kOptions;
 }
 
-// A user's file may have no end, which must not hold up the session.
+// Reads no more than a limit, as the user may have put an endless file there.
 static ConfigText ReadUserText(const VUnicodeString& path) {
   VFile file;
   struct stat status;
@@ -52,6 +52,7 @@ void TervoxRc::Load(IUser& user) {
   VReportMessageParams ignored;
   ReadFile(text, ignored);
 
-  // A path would load what the user wrote into a process of root.
+  // With a path, the C library would load a locale that the user has written into a process of
+  // root.
   if (Lang->find(L'/') != VUnicodeString::npos) Lang.SetValue(L"");
 }

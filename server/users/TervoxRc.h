@@ -15,8 +15,7 @@ struct UmaskForm : VProfileDword<uint32_t> {
                   IReportMessageParams& report) const;
 };
 
-// What a user has set for himself in .tervoxrc in his home, in the syntax of the configuration
-// file.
+// A user's own settings, from .tervoxrc in the home, in the syntax of the configuration file.
 class TervoxRc : public VProfileStruct<TervoxRc> {
  public:
   // Reads the file as the user, up to the first error; the values before that stay. Throws as

@@ -16,7 +16,7 @@
 using std::chrono::steady_clock;
 
 static constexpr std::chrono::seconds kLongestRun{5};
-static constexpr size_t kKeptOutput = 4'096;  // its end holds the answer
+static constexpr size_t kKeptOutput = 4'096;  // the umask is printed last
 
 static bool MayRunShell(const IUser& user, const IClientSession& session) {
   return user.CheckAccess(GetServerConfig()->AccessControl, access_type::kShell) &&
@@ -94,7 +94,7 @@ mode_t ProbeUmask(IUser& user, const IClientSession& session) {
 
   const std::string number = GetLastNumber(output);
   if (number.empty() || number.size() > 4) {
-    // As of a shell that only says that the account has none.
+    // Such as nologin, which prints that the account is not available.
     return fail(MakeSessionMessage(user, msg::UmaskNotFound, name), topic::kDebug);
   }
   uint32_t mask;

@@ -5,7 +5,7 @@
 class IClientSession;
 class IUser;
 
-// The mask for new files that the user's login shell sets: it is run once and asked, and leaves no
-// program behind. "Default Umask" when discovery is off, fails or takes too long, and for those who
-// may run no shell.
+// The umask of the user's login shell, which is run to print it. Programs that its scripts start
+// are killed. "Default Umask" if discovery is off, fails or takes too long, or if the user may run
+// no shell.
 mode_t ProbeUmask(IUser& user, const IClientSession& session);

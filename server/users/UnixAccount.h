@@ -10,22 +10,22 @@
 
 struct passwd;
 
-// Until `isWanted` is true for one of the accounts in the machine's own file, which has none of a
-// directory. Nothing where the file can't be read for now.
+// Whether `isWanted` is true for an account in /etc/passwd, which has none of a directory's. No
+// answer if the file can't be read.
 std::optional<bool> HasLocalAccount(const std::function<bool(const passwd&)>& isWanted);
 
 // An account of the system and its groups, as they were when it was looked up. Texts are the
 // system's bytes.
 struct UnixAccount {
-  // Nothing, with the reason in `error`: msg::GroupsNotFound, also for more groups than a process
-  // is given, else the system's.
+  // Nothing if there is no account, or if its groups can't be found or are too many. The reason is
+  // in `error`: an errno, or msg::GroupsNotFound.
   static std::optional<UnixAccount> Find(const VUnicodeString& name, IReportMessageParams& error);
 
   bool IsMemberOf(gid_t group) const;
 
-  // Gives the account's identity, with the groups for files, to a process that works as itself, and
-  // takes it back: the effective user and group, and the supplementary groups. All or nothing, with
-  // the cause in the last error. The groups stay in force until process_groups::RestoreOwn.
+  // Switch the process's effective user, group and supplementary groups to the account, and back.
+  // After a failure nothing has changed, and the cause is in the last error. After Revert, the
+  // groups stay in force until process_groups::RestoreOwn.
   bool Impersonate() const;
   static bool Revert();
 

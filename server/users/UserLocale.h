@@ -4,8 +4,8 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// The locale that the user has chosen with "lang" in .tervoxrc. It says how the names of his files
-// are encoded, and serves only to translate names from and to his client. The process keeps the
+// The locale that the user has chosen with "lang" in .tervoxrc. It is the encoding of the user's
+// file names, and only translates names between the files and the client. The process keeps the
 // daemon's locale, so that no rule and no configured text depends on the user's choice.
 
 void SetUserLocale(

@@ -3,7 +3,7 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "server/interfaces/SessionLog.h"
 
-// `name` is the user as the log's own column has him. Keeps the last error.
+// `name` is for the log's column of users. Keeps the last error.
 inline void LogForUser(const IUser& user, const VUnicodeString& name, int32_t topic,
                        const VReportMessageParams& message) {
   const int error = errno;

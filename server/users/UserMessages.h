@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/messages/MessageList.h"
 
-// What is told about users: who they are, their logins, PAM and the programs started for them.
+// Messages about users: identity, log-ins, PAM, and the programs started for them.
 namespace msg {
 #define MESSAGE(id, name, text) inline constexpr uint32_t name = id;
 #include "server/users/UserMessages.def"

@@ -15,7 +15,7 @@ VUnicodeString ExpandUserPath(const VUnicodeString& path, const VUnicodeString& 
     if (at == VUnicodeString::npos) return;
     ReplaceToken(expanded, variable, value.c_str(), /*caseSensitive=*/false, at);
   };
-  // The last one first: a user may be called «$HOME».
+  // Begins with the last variable, as a user may be called «$HOME».
   if (nameAt < homeAt) insert(L"$HOME", home, homeAt);
   insert(L"$USER", name, nameAt);
   if (nameAt > homeAt) insert(L"$HOME", home, homeAt);

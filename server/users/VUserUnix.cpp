@@ -38,7 +38,7 @@ void VUserUnix::LogAccount(int32_t topic, const VReportMessageParams& message) c
   LogForUser(*this, GetAccountName(), topic, message);
 }
 
-// ---- Who it is. ----
+// ---- Identity. ----
 
 void VUserUnix::Begin(const VUnicodeString& name) {
   LogOff();
@@ -50,7 +50,7 @@ void VUserUnix::Begin(const VUnicodeString& name) {
 UserNameOutcome VUserUnix::SetUserName(const VUnicodeString& name, bool checkDeniedUsers) {
   if (checkDeniedUsers) GetServer()->RefreshAccounts();
   refusal_time::Start();
-  std::optional<LoginWatch> watch;  // of a log-in; the master looks users up, too, and goes on
+  std::optional<LoginWatch> watch;  // not in the master, which looks users up, too
   if (checkDeniedUsers) watch.emplace();
   const bool isSame = who_->isLookedUp && name == who_->givenName && IsEntryCurrent();
   if (!isSame) {
@@ -69,7 +69,7 @@ static std::array<struct stat, 3> StatSystemFiles() {
           VFileStatus("/etc/group").GetStat()};
 }
 
-// Any change of the system's accounts may be one of his password, groups or expiry.
+// Any change of these files may concern the user's password, groups or expiry.
 bool VUserUnix::IsStillAdmitted() const {
   return IsAdmitted() && (IsInternalUser() ||
                           std::ranges::equal(who_->systemFiles, StatSystemFiles(), IsSameVersion));
@@ -206,8 +206,8 @@ VUnicodeString VUserUnix::FindSubconfiguration(const KovelConfig& config) const 
   return Exists() ? FindUserSubconfig(config.SubconfigurationUserMap, *this) : VUnicodeString();
 }
 
-// Directories take several spellings of a name, such as «ANN» and «ann@corp.example». All others
-// are compared as they are: with thousands of them, each log-in would look all of them up.
+// Directories take several spellings of a name, such as «ANN» and «ann@corp.example». Only names of
+// these forms are looked up. The list may have thousands of others.
 static bool MayBeSpelling(const VUnicodeString& name, const VUnicodeString& account) {
   return name.find_first_of(L"@\\") != name.npos || account.CompareNoCase(name) == 0;
 }
@@ -240,7 +240,7 @@ bool VUserUnix::IsRestrictedToHome(const KovelConfig& config) const {
 
 static constexpr mode_t kOwnUmask = 077;
 
-// Nothing else changes it for longer than one call.
+// No other function leaves the umask changed, so the last value is known without a system call.
 static void PutInForce(mode_t mask) {
   static std::optional<mode_t> inForce;
   if (inForce != mask) umask(*(inForce = mask));
@@ -271,8 +271,9 @@ bool VUserUnix::RevertRaw() {
   return false;
 }
 
-// Looks nothing up and reports nothing, for a child that was forked beside other threads. 0, or
-// the message of what failed, with the cause in the last error; the process must end then.
+// Runs in a forked child, where other threads may have held locks: it looks nothing up and logs
+// nothing. The answer is 0, or the message of the step that has failed, with the cause in the last
+// error. The process must end then.
 uint32_t VUserUnix::TakeOnIdentity() {
   if (!who_->place) {
     VSetLastError(EPERM);

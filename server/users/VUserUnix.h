@@ -24,7 +24,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   uint32_t GetSessionId() const override { return sessionId_; }
   void SetSessionId(uint32_t number) override { sessionId_ = number; }
 
-  // Who it is.
+  // Identity.
   UserNameOutcome SetUserName(const VUnicodeString& name, bool checkDeniedUsers) override;
   bool IsStillAdmitted() const override;
   bool Exists() const override { return who_->account.has_value(); }
@@ -89,30 +89,32 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
  private:
   static constexpr uint32_t kNobody = UINT32_MAX;
 
-  // Where the user's programs begin, and what is theirs there.
+  // How the user's programs are started.
   struct Place {
     VString home;
-    bool isConfined;  // to the home
+    bool isConfined;  // the home is their root folder
     mode_t umask;
   };
 
   // All state that depends on the user name. SetUserName replaces it as a whole.
   struct Identity {
-    VUnicodeString givenName;  // by the client
-    // The account's own, as directories know one account by several. That of no account is cut.
+    VUnicodeString givenName;  // as the client sent it
+    // The account's own name, as a directory may know one account by several. Without an account,
+    // the given name, cut for the log.
     VUnicodeString name;
     bool isLookedUp = false;
-    std::array<struct stat, 3> systemFiles = {};  // of the accounts, as they were then
+    std::array<struct stat, 3> systemFiles = {};  // /etc/passwd, shadow and group at the look-up
     std::optional<UserDatabaseUser> internal;
     std::optional<UnixAccount> account;
     std::unique_ptr<PamSession> pam;
     VString pamMessage;
     std::unique_ptr<SSH2::PublicKey> key;
     TervoxRc rc;
-    std::optional<mode_t> umask;  // of his files
+    std::optional<mode_t> umask;  // for the user's files
     EnvironmentTable environment;
     bool isEnvironmentBuilt = false;
-    // The process's variables that the user's have replaced; no value where there was none.
+    // The process's own values of the variables that ExportEnvironment has set; no value if a
+    // variable wasn't set.
     std::vector<std::pair<VString, std::optional<VString>>> replacedVariables;
     std::optional<Place> place;  // set by CheckLogon
     Jail jail;                   // open once a confined user has started a program
@@ -124,18 +126,19 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool MatchesIdentifier(const VSecurityIdentifier& identifier) const override;
 
   void Begin(const VUnicodeString& name);
-  bool IsAdmitted() const;  // by the internal database and the file of denied users
+  bool IsAdmitted() const;  // by the internal database and the deny-users file
   bool IsDenied() const;
   bool IsEntryCurrent() const;
   void LookUp();
   bool LookUpAccount(bool reportMissing);
   bool CreateHome(const VUnicodeString& home);
 
-  bool HasRight(const KovelConfig& config, uint32_t right) const;  // by the session's, too
+  // By the daemon's "Access Control" and that of `config`, the session's.
+  bool HasRight(const KovelConfig& config, uint32_t right) const;
   bool CheckPassword(const VString& password, const wchar_t* service);
   int AnswerPassword(const VString& password, int count, const pam_message** messages,
                      pam_response** responses);
-  // PAM's result.
+  // Answers PAM's result.
   int CheckPamAccount(const wchar_t* service, bool accountChecked, IReportMessageParams& report);
   bool BuildEnvironment(const KovelConfig& config);
   void ExportEnvironment();
@@ -151,7 +154,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   VReportMessageParams DescribeReport(const ChildReport& report, const VString& program,
                                       const VString& home) const;
 
-  // With the name that the log shows, or with the account's.
+  // Log with the display name, or with the account's name.
   void Log(int32_t topic, const VReportMessageParams& message) const;
   void LogAccount(int32_t topic, const VReportMessageParams& message) const;
 
@@ -160,5 +163,5 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   std::unique_ptr<Identity> who_ = std::make_unique<Identity>();
 };
 
-// In place of /etc/nologin, whose presence keeps everybody but root out.
+// Replaces /etc/nologin: if the file exists, only root may log in.
 void SetNologinFileForTests(const char* path);

@@ -26,7 +26,8 @@ void SetNologinFileForTests(const char* path) {
   nologinFile = path;
 }
 
-// The administrator makes the first, and systemd the second while the machine starts or ends.
+// The administrator creates the first file. systemd creates the second while the machine starts or
+// shuts down.
 static bool AreLoginsDisabled() {
   return access(nologinFile, F_OK) == 0 || access("/run/nologin", F_OK) == 0;
 }
@@ -47,7 +48,8 @@ bool VUserUnix::Authenticate(const VString& password, const wchar_t* service) {
   return false;
 }
 
-// PAM's rules say how long a refusal takes, and their counts of failures are nobody's.
+// Has PAM refuse a name without an account. That takes as long as PAM's rules say, and counts as a
+// failure for no account.
 void VUserUnix::DelayRefusal(const wchar_t* service) {
   const LoginWatch watch;
   PamSession pam;
@@ -62,7 +64,7 @@ bool VUserUnix::StartPamForNobody(PamSession& pam, const wchar_t* service) const
 
 bool VUserUnix::IsInternalPassword(const VString& password) const {
   if (GetServerConfig()->DisallowBlankPasswords && password.IsEmpty()) return false;
-  // Text that doesn't decode would lose characters, and be as good as another password.
+  // A password that doesn't decode would lose characters, and could then equal the right one.
   const VUnicodeString text(password);
   return VString(text) == password && who_->internal->VerifyPassword(text);
 }
@@ -85,7 +87,7 @@ bool VUserUnix::CheckPassword(const VString& password, const wchar_t* service) {
   return false;
 }
 
-// Whatever is shown is passed over, and the one thing that may be asked is the password.
+// Skips PAM's texts, and answers one question, which must be for the password.
 int VUserUnix::AnswerPassword(const VString& password, int count, const pam_message** messages,
                               pam_response** responses) {
   if (count != 1 || messages[0]->msg_style == PAM_PROMPT_ECHO_ON) {
@@ -126,9 +128,9 @@ void VUserUnix::EndPam() {
 
 int VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
                                IReportMessageParams& report) {
-  int result = PAM_ABORT;  // when it doesn't start
+  int result = PAM_ABORT;  // if PAM doesn't start
   if (PamSession* const pam = StartPam(service, report)) {
-    // Only root may ask PAM about accounts.
+    // pam_acct_mgmt needs root.
     if (accountChecked || !GetServer()->IsRunningAsRoot()) return PAM_SUCCESS;
     result = pam->AccountManagement();
     who_->pamMessage = pam->GetLastMessage();
@@ -140,8 +142,8 @@ int VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
   return result;
 }
 
-// Modules may add groups to the user's. No rule counts them, and they aren't meant for the internal
-// users, who share an account.
+// PAM modules such as pam_group may add groups. They count for access to files only, and not for
+// internal users, who share the account.
 void VUserUnix::EstablishCredentials() {
   UnixAccount& account = *who_->account;
   const bool hasGroups = process_groups::Set(account.gid, account.groups);
@@ -150,7 +152,7 @@ void VUserUnix::EstablishCredentials() {
   process_groups::RestoreOwn();
 }
 
-// Read before `main`, which sets the daemon's own.
+// Read before `main`, which sets another.
 static const mode_t umaskAtStart = [] {
   const mode_t mask = umask(077);
   umask(mask);
@@ -171,7 +173,8 @@ mode_t VUserUnix::OpenPamSession(const KovelConfig& config) {
   }
   PamSession* const pam = GetPamSession();
   EstablishCredentials();
-  // Modules that make a home make the missing folders above it with this umask, for everybody.
+  // pam_mkhomedir creates the missing folders above a home with this umask, and other users must be
+  // able to enter them.
   const mode_t own = umask(umaskAtStart);
   RecordUserLimits([pam] { pam->OpenSession(); });
   const mode_t users = umask(own);
@@ -183,7 +186,7 @@ mode_t VUserUnix::OpenPamSession(const KovelConfig& config) {
   return users;
 }
 
-// ---- What has to hold for a logon. ----
+// ---- The checks of a log-in. ----
 
 bool VUserUnix::CheckRootLogon(IClientSession& session, IReportMessageParams& report) {
   if (!GetServerConfig()->DenyRoot || !IsRoot()) return true;
@@ -212,7 +215,8 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
                                    const wchar_t* service, bool accountChecked,
                                    IReportMessageParams& report) {
   report.Reset(0);
-  // While this password was checked others may have failed. The answer is that of a wrong one.
+  // The client's address may have been banned while this password was checked. The answer is then
+  // that to a wrong password.
   if (session.IsClientBanned()) return LogonOutcome::AccessDenied;
   const VUnicodeString name = GetDisplayName();
   if (partial) {
@@ -226,17 +230,17 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     report.Reset(msg::UnknownUserError);
     return LogonOutcome::UnknownError;
   };
-  // Whoever has the right password or key isn't to be banned for what the server can't do.
+  // The server's fault, which doesn't count as a failed log-in.
   const auto failForNow = [&] {
     report.Reset(msg::LoginsDisabled);
     return LogonOutcome::LoginsDisabled;
   };
   const LoginWatch watch;
   if (!Exists()) {
-    if (who_->isLookedUp) LookUpAccount(/*reportMissing=*/true);  // which says why
+    if (who_->isLookedUp) LookUpAccount(/*reportMissing=*/true);  // logs why the account is missing
     return IsInternalUser() ? failForNow() : failUnknown();
   }
-  // A prompt may have waited for minutes.
+  // The rules may have changed while PAM waited for an answer.
   if (!IsAdmitted()) {
     LogAuthenticationRejected(session, method);
     return LogonOutcome::AccessDenied;
@@ -271,7 +275,7 @@ void VUserUnix::LogOff() {
   EndPam();
   RestoreEnvironment();
   if (who_->isEnvironmentBuilt) SetUserLocale(L"");
-  who_->isLookedUp = false;  // the same name begins anew, too
+  who_->isLookedUp = false;  // so SetUserName begins anew, also with the same name
   who_->isEnvironmentBuilt = false;
   who_->place.reset();
   who_->jail.Close();
@@ -284,8 +288,8 @@ void VUserUnix::LogAuthenticationRejected(IClientSession& session, const char* m
                 GetDisplayName(), session.GetClientAddressText());
 }
 
-// The system has no BSM auditing. Where a record is wanted the log says so; logons, failures and
-// logouts pass without.
+// Linux has no BSM auditing. The log says so where a refusal or a partial success would be
+// recorded.
 void VUserUnix::LogMissingAudit() const {
   if (!GetServerConfig()->EnableBSMAuditLogging) return;
   VReportMessageParams message = MakeSessionMessage(*this, msg::AuditFailed);
@@ -313,7 +317,7 @@ bool VUserUnix::BuildEnvironment(const KovelConfig& config) {
   SetEnvironmentValue("PATH", "/usr/bin:/bin:/usr/sbin:/sbin:/usr/local/bin");
   if (const char* const zone = getenv("TZ")) SetEnvironmentValue("TZ", zone);
 
-  who_->place->umask = OpenPamSession(config);  // which may make the home
+  who_->place->umask = OpenPamSession(config);  // may create the home
   if (!GetPamSession() || !GetPamSession()->IsOpen()) return false;
   try {
     who_->rc.Load(*this);
@@ -331,9 +335,10 @@ bool VUserUnix::BuildEnvironment(const KovelConfig& config) {
 void VUserUnix::ExportEnvironment() {
   RestoreEnvironment();
   for (const auto& [variable, value] : who_->environment) {
-    // Commands of triggers run as root. With his home they would obey the settings that he has put
-    // there, and load his libraries; with his ticket cache they would act in his name, and programs
-    // such as flock(1) would run theirs in his shell.
+    // Commands of triggers run as root, with the process's environment. With the user's HOME they
+    // would read settings and load libraries that the user has put there, with KRB5CCNAME they
+    // would act in the user's name, and with SHELL programs such as flock(1) would run the user's
+    // shell.
     if (variable == "HOME" || variable == "KRB5CCNAME" || variable == "SHELL") continue;
     const char* const before = getenv(variable.c_str());
     who_->replacedVariables.emplace_back(variable,

@@ -8,7 +8,8 @@
 #include "server/users/UserMessages.h"
 #include "server/users/VUserUnix.h"
 
-// The child's ends belong to the user: programs open them again, as /dev/stdin and the like.
+// The child's ends of the pipes belong to the user, as programs open them again, by names such as
+// /dev/stdin.
 static bool CreatePipes(ProcessPipes& ours, ProcessPipes& childs, const IUser& user) {
   const auto give = [&](int end) { return fchown(end, user.GetUid(), user.GetGid()) == 0; };
   if (CreatePipe(childs.input, ours.input) && CreatePipe(ours.output, childs.output) &&
@@ -23,8 +24,8 @@ static bool CreatePipes(ProcessPipes& ours, ProcessPipes& childs, const IUser& u
   return false;
 }
 
-// An account without a shell runs none. In his jail the user could put another program in the place
-// of any that is to run there.
+// A confined user can replace the programs in the home. So if the account has no shell, no program
+// is started there at all.
 bool VUserUnix::MayRunPrograms() const {
   return !who_->place->isConfined || !IsNoShell(who_->account->shell.c_str());
 }
@@ -48,7 +49,7 @@ bool VUserUnix::StartProcess(const IClientSession& session, ProcessPipes& pipes,
     VSetLastError(EACCES);
     return msg::ProgramNotStarted;
   };
-  if (who_->place->isConfined) (void)OpenJail();  // or his child tells why it can't
+  if (who_->place->isConfined) (void)OpenJail();  // if it fails, the child reports why
 
   const bool makesPipes = pipes.input == -1;
   ProcessPipes streams = pipes;

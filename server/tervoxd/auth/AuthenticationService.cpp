@@ -12,13 +12,13 @@
 #include "ssh/packet/RemoteIdentification.h"
 #include "ssh/packet/UserauthMessages.h"
 
-// The client's requests. AuthenticationServiceVerdicts.cpp has what becomes of them.
+// The client's requests. The verdicts are in AuthenticationServiceVerdicts.cpp.
 
 using SSH2::DisconnectReason;
 using SSH2::SSHPacket;
 
-// Offers of keys and methods that the client gives up are no failures, but take work and records of
-// the log. Nobody who wants to log in needs as many.
+// Refused questions about keys, and methods that the client gives up, don't count as failures, but
+// cost work and lines in the log. No honest client sends as many.
 static constexpr uint32_t kMostRequests = 50;
 
 AuthenticationService::AuthenticationService(SSH2::IPacketPump& pump)
@@ -55,7 +55,7 @@ void AuthenticationService::SendBanner(const VUnicodeString& text) {
 
 bool AuthenticationService::OnPacket(SSHPacket& packet) try {
   return failures_.AreRetriesUsedUp() || Dispatch(packet);
-} catch (...) {  // a message that causes a failure must not log its client in
+} catch (...) {  // a message that causes an exception must not log the client in
   AbandonMethod();
   pump_.OnInvalidPacket(packet);
   return true;
@@ -127,8 +127,8 @@ void AuthenticationService::LogUnavailable(const VString& method) const {
                 SSH2::MakePrintable(CutForLog(method)), session_->GetUser()->GetDisplayName());
 }
 
-// What his own configuration refuses is refused before a password is looked into, or the answer
-// would tell that it was right.
+// Refuses a method that the user's sub-configuration doesn't allow before the password is checked.
+// Afterwards, the refusal would tell that it was right.
 bool AuthenticationService::IsForUser(const VString& method) {
   const bool isConfigured = session_->ApplyUserSubconfiguration();
   if (isConfigured && IsMethodAllowed(method, *session_->GetConfig())) return true;
@@ -139,7 +139,7 @@ bool AuthenticationService::IsForUser(const VString& method) {
   return false;
 }
 
-// Nothing that succeeded for another user, or another service, counts.
+// Methods that have succeeded for another user or service don't count.
 void AuthenticationService::BeginAnew(IUser& user) {
   session_->DropUserSubconfiguration();
   user.EndPam();
@@ -156,9 +156,10 @@ void AuthenticationService::UpdateContinueList() {
   for (const RegisteredMethod& method : GetRegisteredMethods()) {
     const VString& name = method.name;
     if (name == "none" || HasSucceeded(name) || !IsMethodAllowed(name, *config)) continue;
-    // Clients would try what doesn't bring them on, and may take that for the log-in.
+    // After the first success only required methods are offered: clients would try the others in
+    // vain.
     if (!succeeded_.IsEmpty() && !IsStillRequired(name)) continue;
-    // It needs what a key exchange with GSSAPI has left.
+    // It needs the context of a GSSAPI key exchange.
     if (name == "gssapi-keyex" && !pump_.GetTransport().GetKexGssapiContext()) continue;
     continueList_.Add(name);
   }

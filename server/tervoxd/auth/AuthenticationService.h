@@ -5,11 +5,11 @@
 #include "ssh/transport/Service.h"
 
 // The service "ssh-userauth" of one session. It gives each of the client's requests to the method
-// that it names, answers with the verdict, and starts the connection once all that's required has
-// succeeded.
+// that the request names, sends the verdict, and starts the connection service once all required
+// methods have succeeded.
 //
-// A method lives no longer than the request: it is cancelled before the next one is looked at, so
-// that nothing said for one user can count for another.
+// A method object serves one request. It is cancelled before the next request is read, so that no
+// answer for one user can count for another.
 class AuthenticationService final : public SSH2::Service, public IAuthenticationService {
  public:
   explicit AuthenticationService(SSH2::IPacketPump& pump);
@@ -39,15 +39,15 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   bool CanContinueWith(const VString& method) const;
   static bool TakesPassword(const VString& method);
   void LogUnavailable(const VString& method) const;
-  bool IsForUser(const VString& method);  // else the client has its answer
+  bool IsForUser(const VString& method);  // false: the client has been refused
   void DropMethod();
 
-  // What becomes of them.
+  // Verdicts.
   void CheckLogon(const VString& method, bool accountChecked, IUser& user);
   bool HasSucceeded(const VString& method) const;
   bool IsMoreRequired(const IUser& user) const;
   bool IsStillRequired(const VString& method) const;
-  bool IsPasswordAwaited(const IUser& user) const;  // so that his key can be saved
+  bool IsPasswordAwaited(const IUser& user) const;  // before the offered key can be saved
   void RefuseAfterAll(const VString& method, IUser& user, bool countFailure = true);
   void NoteFailure(const VString& method);
   void LeaveNothingToTry();
@@ -55,19 +55,19 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   void SendBanner(const VUnicodeString& text);
   void SendPamMessage(const IUser& user);
   void Refuse(bool countFailure);
-  bool AbandonMethod();  // true when the client may try no more
+  bool AbandonMethod();  // true if the client may not try again
   void DisconnectAfterFailures();
   void DisconnectUnconfigured();
   void SendFailure(bool partialSuccess);
 
   SSH2::IPacketPump& pump_;
   const SessionPointer session_;
-  AuthenticatorPointer method_;  // at work
+  AuthenticatorPointer method_;  // null between requests
   VArray<VString> continueList_;
-  VUnicodeString userName_;    // as the client gave it last
-  VArray<VString> succeeded_;  // for that user
-  VArray<VString> proved_;     // the same; his account may still have refused him
+  VUnicodeString userName_;    // of the client's last request
+  VArray<VString> succeeded_;  // methods, for that user
+  VArray<VString> proved_;     // the same, also if the account was refused afterwards
   bool hasPasswordFailed_ = false;
-  LoginFailures failures_;  // for all of them
+  LoginFailures failures_;  // of all users on this connection
   uint32_t requests_ = 0;
 };

@@ -26,7 +26,7 @@ void AuthenticationService::AuthenticationFailed(IAuthenticator& method, bool co
   Refuse(countFailure);
 }
 
-// Neither the answer nor its time may tell that a guess was right.
+// For these methods, neither the answer nor its time may tell that a guess was right.
 bool AuthenticationService::TakesPassword(const VString& method) {
   return method == "password" || method == "keyboard-interactive";
 }
@@ -37,7 +37,7 @@ void AuthenticationService::AuthenticationSucceeded(IAuthenticator& method, bool
   const VString name = method.GetMethodName();
   const UserPointer user = session_->GetUser();
   const bool isConfigured = session_->ApplyUserSubconfiguration();
-  // What he may use is known only now that we know who he is.
+  // The user's sub-configuration may allow other methods, and is in force only now.
   const bool isMethodAllowed =
       isConfigured && IsMethodAllowed(name, *session_->GetConfig()) && method.IsAllowedFor(*user);
   DropMethod();
@@ -65,8 +65,8 @@ void AuthenticationService::CheckLogon(const VString& method, bool accountChecke
       user.LogAuthenticationRejected(*session_, method.c_str());
       return RefuseAfterAll(method, user);
     case LogonOutcome::PamFailure: {
-      // Such as that his password has expired, which also tells that it was right. Without a word of
-      // PAM's, the refusal is that of a wrong one.
+      // PAM's text, such as that the password has expired, also tells that it was right. Without a
+      // text, the answer is that to a wrong password.
       const bool isGuess = TakesPassword(method) && user.GetPamMessage().IsEmpty();
       SendPamMessage(user);
       if (!isGuess) session_->EndGuess();
@@ -105,7 +105,7 @@ bool AuthenticationService::IsKeyAwaited() const {
 
 bool AuthenticationService::IsStillRequired(const VString& method) const {
   if (method == "password" && IsPasswordAwaited(*session_->GetUser())) return true;
-  // It changes a password that has expired.
+  // By keyboard-interactive the user can change a password that has expired.
   const bool changesPassword = method == "keyboard-interactive" && hasPasswordFailed_;
   if (changesPassword && IsStillRequired("password")) return true;
   const auto config = session_->GetConfig();
@@ -118,11 +118,11 @@ bool AuthenticationService::IsPasswordAwaited(const IUser& user) const {
   return IsKeyToBeSaved(user.GetAuthenticatedKey()) && !HasSucceeded("password");
 }
 
-// The method did its part, but it isn't enough; it may be tried again.
+// The method has succeeded, but the user may not log in. The client may try the method again.
 void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user, bool countFailure) {
   succeeded_.RemoveAt(succeeded_.GetCount() - 1);
   if (method == "publickey") user.SetAuthenticatedKey(nullptr);
-  user.SetPamMessage({});  // the next method may change the password that has expired
+  user.SetPamMessage({});  // the next method may change the expired password
   if (TakesPassword(method)) user.DelayRefusal(pam_service::kSsh);
   NoteFailure(method);
   Refuse(countFailure);
@@ -138,11 +138,11 @@ void AuthenticationService::LeaveNothingToTry() {
   SendFailure(/*partialSuccess=*/true);
 }
 
-// ---- The log-in is done. ----
+// ---- After the last required method. ----
 
 namespace {
 
-// Compression that waits for the log-in begins behind this message.
+// Sends SSH_MSG_USERAUTH_SUCCESS. Compression that is delayed until the log-in begins behind it.
 class SuccessSender final : public VUnknown<SSH2::IPacketSender> {
  public:
   explicit SuccessSender(SSH2::IPacketPump& pump) : pump_(pump) {}
@@ -154,8 +154,8 @@ class SuccessSender final : public VUnknown<SSH2::IPacketSender> {
 
 }  // namespace
 
-// That his password is about to expire, or that his account has, say. Whoever only moves files has
-// no other place for it.
+// PAM's text about the account, such as that the password is about to expire. It is sent as a
+// banner, as sessions without a shell have no other place for it.
 void AuthenticationService::SendPamMessage(const IUser& user) {
   if (const VUnicodeString about(user.GetPamMessage()); !about.IsEmpty()) SendBanner(about + L"\n");
 }
@@ -168,7 +168,8 @@ void AuthenticationService::CompleteLogin(const VString& method, IUser& user) {
                 user.GetDisplayName(), session_->GetClientAddressText());
   SendPamMessage(user);
 
-  // The session hears of the log-in, and may end the connection at once.
+  // Holds the transport, as SetService tells the session of the log-in, which may then close the
+  // connection.
   const auto transport = SSH2::TransportPointer::Retain(&pump_.GetTransport());
   pump_.SetService(MakeObject<SSH2::ConnectionService>(pump_).Get());
   const auto success = SSHPacket::Message(SSH2::SSH_MSG_USERAUTH_SUCCESS);
@@ -176,17 +177,17 @@ void AuthenticationService::CompleteLogin(const VString& method, IUser& user) {
   pump_.SendPacket(success);
 }
 
-// ---- It isn't. ----
+// ---- Refusals. ----
 
 void AuthenticationService::Refuse(bool countFailure) {
-  // An offered key takes longer where there are keys to compare it with.
+  // Refusing a key takes longer if the user has keys to compare it with.
   constexpr uint64_t kLongerThanSearch = 5 * kFileTimeMillisecond;
   refusal_time::Await(0, kLongerThanSearch);
   if (countFailure && failures_.Record(*session_)) return DisconnectAfterFailures();
   SendFailure(/*partialSuccess=*/false);
 }
 
-// The client no longer waits for this method's verdict, and is sent none.
+// The client no longer waits for the method's verdict, so none is sent.
 bool AuthenticationService::AbandonMethod() {
   const AuthenticatorPointer method = method_;
   DropMethod();
@@ -196,7 +197,8 @@ bool AuthenticationService::AbandonMethod() {
 }
 
 void AuthenticationService::DisconnectAfterFailures() {
-  // The account's own name would tell that there is one.
+  // The name as the client has sent it: the account's own spelling would tell that the account
+  // exists.
   pump_.Disconnect(DisconnectReason::NoMoreAuthMethods,
                    VReportMessageParams(msg::TooManyRetries).With(CutForLog(userName_)));
   session_->GetUser()->AuditAuthenticationEvent(*session_);

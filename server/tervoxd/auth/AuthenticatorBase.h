@@ -3,7 +3,7 @@
 #include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/auth/IAuthenticator.h"
 
-// What all methods have in common.
+// The base of all log-in methods.
 class AuthenticatorBase : public IAuthenticator {
  public:
   explicit AuthenticatorBase(IAuthenticationService& service) : service_(service) {}

@@ -13,11 +13,11 @@ struct RegisteredMethod {
   AuthenticatorFactory create;
 };
 
-// Filled while the daemon starts; clients see the methods in this order. The later of two for a
-// name takes the earlier one's place.
+// Called while the daemon starts. Clients see the methods in this order. A second factory for a
+// name replaces the first.
 void RegisterAuthenticatorFactory(const char* method, AuthenticatorFactory factory);
 const std::vector<RegisteredMethod>& GetRegisteredMethods();
 
 bool IsMethodAllowed(const VString& method, const KovelConfig& config);
-// Null for a method that isn't known or not allowed in the session.
+// Null if the method isn't known, or not allowed in the session.
 AuthenticatorPointer CreateAuthenticator(const VString& method, IAuthenticationService& service);

@@ -23,12 +23,13 @@ static bool AddKey(const SSH2::PublicKey& key, const VUnicodeString& folder,
   const Impersonator identity(user);
   PublicKeyFolderEditor editor(folder, session);
   bool isThere = editor.AddKey(key);
-  // The user had no key, so a file of that name was refused, as one that others could change.
+  // The user has no valid key. So a file of this name was refused, as one that other users could
+  // change, and is replaced.
   if (editor.GetLogMessage() == msg::PublicKeyFileNameTaken) {
     VDeleteFile(VCombinePath(folder, GetKeyFileName(key)).c_str());
     isThere = editor.AddKey(key);
   }
-  // Another session of his may have saved it meanwhile.
+  // Another session of the user may have saved it meanwhile.
   if (isThere || editor.GetLogMessage() == msg::PublicKeyExists) return true;
   error = editor.GetLogMessage();
   return false;

@@ -3,9 +3,9 @@
 #include "server/interfaces/IClientSession.h"
 #include "ssh/keys/PublicKey.h"
 
-// With "Allow Automatic Public Key Saving" a user who has no key yet may offer one. It counts once
-// he has proved his password too, and is saved then.
+// With "Allow Automatic Public Key Saving", a user without any stored key may offer a new one. Once
+// the user has also logged in with the password, the key is saved, and counts.
 
 bool IsKeyToBeSaved(const SSH2::PublicKey* key);
-// Puts the user's authenticated key into his folder. Says in the log what came of it.
+// Saves the user's authenticated key in the user's key folder, and logs the result.
 bool SaveAuthenticatedKey(IClientSession& session, IUser& user);

@@ -5,16 +5,16 @@
 
 class IAuthenticator;
 
-// What a log-in method asks of the service that runs it, until it is cancelled. A verdict counts
-// only from the method that is at work; any other is ignored.
+// What a log-in method calls of the service that runs it. Verdicts of a method that has been
+// cancelled are ignored.
 class IAuthenticationService {
  public:
   virtual ~IAuthenticationService() = default;
   virtual IClientSession& GetClientSession() const = 0;
   virtual SSH2::IPacketPump& GetPacketPump() = 0;
-  // `accountChecked`: PAM has allowed the account already.
+  // `accountChecked`: PAM has already checked the account.
   virtual void AuthenticationSucceeded(IAuthenticator& method, bool accountChecked) = 0;
   virtual void AuthenticationFailed(IAuthenticator& method, bool countFailure) = 0;
   virtual VString GetContinueList() const = 0;  // the methods that can continue
-  virtual bool IsKeyAwaited() const = 0;        // or a ticket, whatever the password
+  virtual bool IsKeyAwaited() const = 0;  // whether a key or a ticket is required and still missing
 };

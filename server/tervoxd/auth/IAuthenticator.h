@@ -4,20 +4,21 @@
 #include "server/tervoxd/auth/IAuthenticationService.h"
 #include "ssh/packet/SSHPacket.h"
 
-// One request for a log-in method, at work for one session.
+// A log-in method, serving one request of a client.
 class IAuthenticator : public VUnknown<IUnknown> {
  public:
-  // The request is read from after the method's name, in no-throw mode. It ends, now or later, in a
-  // verdict, unless a message of the method goes on with the exchange.
+  // `request` is read from behind the method's name, in no-throw mode. The method gives the service
+  // a verdict, now or later, or goes on by sending a message of its own.
   virtual void Authenticate(SSH2::SSHPacket& request, IUser& user) = 0;
-  virtual bool HandleMethodMessage(SSH2::SSHPacket&) { return false; }  // false: unexpected
-  // Called for every method, when the service has its verdict or wants none any more. Afterwards
-  // nothing of the method uses the service, the user, his PAM session or the connection.
+  // False if the message is a protocol error.
+  virtual bool HandleMethodMessage(SSH2::SSHPacket&) { return false; }
+  // Called for every method, after its verdict or if the service no longer waits for one.
+  // Afterwards the method uses neither the service nor the user, the PAM session or the connection.
   virtual void Cancel() {}
-  // Whether the client has sent a secret that is being checked. Timing can tell it the result, so
-  // abandoning the request counts as a failure.
+  // Whether the client has sent a secret that is being checked. If the client then abandons the
+  // request, that counts as a failure, as it may have learned the result from the time.
   virtual bool HasTakenGuess() const { return false; }
-  // Asked after its success, when the session's configuration has become that of the user.
+  // Asked after the method has succeeded, once the user's sub-configuration is in force.
   virtual bool IsAllowedFor(IUser&) const { return true; }
   virtual const char* GetMethodName() const = 0;
 };

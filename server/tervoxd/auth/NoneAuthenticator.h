@@ -2,7 +2,7 @@
 
 #include "server/tervoxd/auth/AuthenticatorBase.h"
 
-// "none" never logs anybody in: it tells the client which methods can.
+// "none" always fails. The answer tells the client which methods there are.
 class NoneAuthenticator final : public AuthenticatorBase {
  public:
   using AuthenticatorBase::AuthenticatorBase;

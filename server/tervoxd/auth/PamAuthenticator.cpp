@@ -39,19 +39,19 @@ int PamAuthenticator::Transact(PamSession& pam, IUser& user) {
     wasPasswordRight_ = true;
     if (!isKeyAwaited_) result = pam.ChangeAuthToken();
     wasPasswordRight_ = result != PAM_SUCCESS;
-    // An expired password may have ended the look at the account, before further rules.
+    // PAM may have stopped at the expired password, before it checked all account rules.
     if (result == PAM_SUCCESS) result = pam.AccountManagementAnew();
   }
   if (result == PAM_SUCCESS) {
-    pam.EstablishCredentials();  // fails where an account has none
+    pam.EstablishCredentials();  // a failure doesn't matter, as not all accounts have credentials
   } else {
-    user.DelayRefusal(pam_service::kSsh);  // the answers were right
+    user.DelayRefusal(pam_service::kSsh);  // as after wrong answers
   }
   return result;
 }
 
 void PamAuthenticator::Run(PamSession& pam, IUser& user) {
-  const LoginWatch watch;  // Cancel waits for this thread
+  const LoginWatch watch;  // Cancel waits for this thread, which may wait for PAM
   pam.SetConversation([&](int count, const pam_message** messages, pam_response** responses) {
     return Converse(user, count, messages, responses);
   });
@@ -76,9 +76,9 @@ static SSHPacketPointer MakeQuestions(PamMessages messages, uint32_t count) {
   }
   const SSHPacketPointer packet =
       SSHPacket::Message(SSH2::SSH_MSG_USERAUTH_INFO_REQUEST, /*sensitive=*/true);
-  packet->PutString("");  // a name
+  packet->PutString("");  // name
   packet->PutUTF8String(instruction.c_str());
-  packet->PutString("");  // a language
+  packet->PutString("");  // language
   packet->PutUInt32(count);
   for (const pam_message* message : messages) {
     if (!IsQuestion(message)) continue;
@@ -88,7 +88,7 @@ static SSHPacketPointer MakeQuestions(PamMessages messages, uint32_t count) {
   return packet;
 }
 
-// PAM wants a response to each message, a text included, and frees them.
+// PAM expects a response to each message, also to texts, and frees them.
 static pam_response* MakeResponses(PamMessages messages, const std::vector<VString>& answers) {
   auto* const responses = static_cast<pam_response*>(calloc(messages.size(), sizeof(pam_response)));
   if (!responses) return nullptr;
@@ -118,7 +118,7 @@ int PamAuthenticator::Converse(const IUser& user, int count, const pam_message**
   if (user.IsInternalUser() && !isBarred_) {
     const auto isPassword = [&](const VString& answer) { return user.IsInternalPassword(answer); };
     isInternalUserKnown_ = std::ranges::any_of(answers, isPassword);
-    if (isInternalUserKnown_) {  // and PAM has nothing more to ask
+    if (isInternalUserKnown_) {  // so PAM's other questions don't matter
       pamForNobody_.StopDelays();
       return PAM_CONV_ERR;
     }
@@ -150,7 +150,8 @@ void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
 void PamAuthenticator::Ask(const SSHPacketPointer& questions, uint32_t count) {
   if (isCancelled_) return;
   awaited_ = count;
-  // While the client thinks, others at his address may try. A remark may be about a wrong answer.
+  // While the client waits for the user, others at the same address may try. Not behind a mere
+  // text, which may tell of a wrong answer.
   if (count > 0) GetSession().EndGuess();
   service_.GetPacketPump().SendPacket(questions);
 }
@@ -161,7 +162,7 @@ bool PamAuthenticator::HandleMethodMessage(SSHPacket& message) {
                   VReportMessageParams(msg::PamMessageUnexpected));
     return false;
   }
-  // Nobody asked: PAM would take it for the answer to its next question.
+  // An answer without a question is refused: PAM would take it for the answer to its next question.
   if (!awaited_) return false;
   return ReadAnswers(message, *std::exchange(awaited_, {}));
 }

@@ -12,11 +12,11 @@
 #include "server/users/PamSession.h"
 
 // "keyboard-interactive": PAM asks, and the client answers, any number of times. An internal user
-// hears the same questions, and his password is the answer that counts.
+// is asked the same questions, and logs in by answering one with the password.
 //
-// PAM runs on a thread of its own and waits there for the answers. Only it uses the user's PAM
-// session meanwhile. What it has to say goes through the event loop, and its thread has ended
-// before the service hears the verdict and before Cancel returns.
+// PAM runs on a thread of its own, which waits for the answers, and is the only one to use the
+// user's PAM session meanwhile. It passes questions and the verdict to the event loop. The thread
+// has ended before the service gets the verdict, and before Cancel returns.
 class PamAuthenticator final : public AuthenticatorBase {
  public:
   using AuthenticatorBase::AuthenticatorBase;
@@ -42,19 +42,19 @@ class PamAuthenticator final : public AuthenticatorBase {
   void Fail();
   void Finish(int result);
 
-  bool isBarred_ = false;      // no answer is right
-  bool isKeyAwaited_ = false;  // or a ticket: without it nobody changes a password
+  bool isBarred_ = false;      // the user is barred by a rule, so every answer is refused
+  bool isKeyAwaited_ = false;  // a key or ticket is still missing, so no password is changed
   bool isCancelled_ = false;
   bool hasTakenGuess_ = false;
-  std::optional<uint32_t> awaited_;  // as many answers as the client owes
+  std::optional<uint32_t> awaited_;  // the number of answers that the client has still to send
   std::thread thread_;
-  PamSession pamForNobody_;  // for an internal user, and for who is barred
-  // Read when the thread has ended.
-  bool isInternalUserKnown_ = false;  // by his password
-  bool wasPasswordRight_ = false;     // but expired, or PAM can't tell more
+  PamSession pamForNobody_;  // for internal users and barred ones
+  // Set by the thread, and read once it has ended.
+  bool isInternalUserKnown_ = false;  // one of the answers was the password
+  bool wasPasswordRight_ = false;     // but it has expired, or PAM has failed
 
-  std::mutex mutex_;  // for what follows
+  std::mutex mutex_;  // guards the members below
   std::condition_variable change_;
   std::optional<Answers> answers_;
-  bool hasFailed_ = false;  // for good: PAM gets no more answers
+  bool hasFailed_ = false;  // PAM gets no more answers
 };

@@ -2,7 +2,7 @@
 
 #include "server/tervoxd/auth/AuthenticatorBase.h"
 
-// "password". Whoever wants to change it on the way is refused.
+// "password". Requests that also change the password are refused.
 class PasswordAuthenticator final : public AuthenticatorBase {
  public:
   using AuthenticatorBase::AuthenticatorBase;

@@ -135,8 +135,8 @@ bool PublicKeyAuthenticator::Verify(PublicKey& key, const VString& algorithm, SS
   SSHPacket::Bytes signature;
   request.GetStringInPlace(&signature);
 
-  // Some clients sign with SHA-1 whatever they announce. That will do where they could have
-  // announced it.
+  // Some clients sign with SHA-1 whatever they announce. It is accepted if they could have
+  // announced that.
   static const VString kSshRsa = "ssh-rsa";
   const auto config = GetSession().GetConfig();
   const bool isOlder = key.GetAlgorithmName() == kSshRsa && IsSignedWith(kSshRsa, signature) &&

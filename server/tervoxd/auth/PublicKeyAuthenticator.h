@@ -3,8 +3,8 @@
 #include "server/tervoxd/auth/AuthenticatorBase.h"
 #include "ssh/keys/PublicKey.h"
 
-// "publickey". Clients ask first whether a key would do, and then prove that they have it by a
-// signature. A refused question doesn't count as a failure, unless no such key would ever do.
+// "publickey". The client first asks whether a key is accepted, and then proves with a signature
+// that it has the private key. A refused question doesn't count as a failed log-in.
 class PublicKeyAuthenticator final : public AuthenticatorBase {
  public:
   using AuthenticatorBase::AuthenticatorBase;
@@ -22,6 +22,6 @@ class PublicKeyAuthenticator final : public AuthenticatorBase {
   bool IsAuthorized(KeyPointer& key, const VString& algorithm, bool isSigned, IUser& user) const;
   bool Verify(SSH2::PublicKey& key, const VString& algorithm, SSH2::SSHPacket& request);
 
-  // Of the good signature: the algorithm that the client announced, and the one that it used.
+  // The algorithm that the client announced for the verified signature, and the one that it used.
   VString announced_, used_;
 };

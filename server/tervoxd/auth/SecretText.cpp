@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-// PAM and the user database read a secret up to its first NUL: with something else behind it, it
-// would still be accepted.
+// PAM and the user database read a secret up to its first NUL, so a secret with NUL and more text
+// behind it would be accepted.
 static bool IsWhole(const VString& secret) {
   return strlen(secret.c_str()) == secret.length();
 }

@@ -2,9 +2,9 @@
 
 #include "ssh/packet/SSHPacket.h"
 
-// Reads a password or an answer, in the locale's encoding as PAM and the user database want it.
-// False when there is none to read, and for one that has no exact form there: what stands in for a
-// character would make different secrets equal.
+// Reads a password or an answer and converts it to the locale's encoding, which PAM and the user
+// database expect. False if it can't be read, or has characters without an exact form there: with
+// replacements, different secrets would become equal.
 bool ReadSecretText(SSH2::SSHPacket& packet, VString& secret);
-// The same for bytes that are taken as they come.
+// The same without a conversion.
 bool ReadSecretBytes(SSH2::SSHPacket& packet, VString& secret);

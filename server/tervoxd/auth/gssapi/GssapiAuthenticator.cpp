@@ -47,7 +47,8 @@ void GssapiAuthenticator::Authenticate(SSHPacket& request, IUser& user) {
   OnMic(request);
 }
 
-// The first of the client's that the provider has and that can be mapped to users.
+// Chooses the first of the client's mechanisms that the provider supports and that has a
+// post-processor.
 void GssapiAuthenticator::ChooseMechanism(SSHPacket& request) {
   SSH2::IPacketPump& pump = service_.GetPacketPump();
   context_ = MakeObject<VGssapiUserContext>();
@@ -59,7 +60,8 @@ void GssapiAuthenticator::ChooseMechanism(SSHPacket& request) {
   for (SSHPacket::Bytes oid; count > 0 && request.GetStringInPlace(&oid); --count) {
     const VString mechanism = SSH2::DecodeMechanism(oid);
     pump.Trace(SSH2::kLevelEvents, L"RECV : USERAUTH_GSSAPI_OID [%1!hs!]", mechanism);
-    // Erased, so that one request can't have the same complaint logged over and over.
+    // Erased, so that a client can't have the same line logged again and again by repeating the
+    // mechanism.
     if (std::erase(supported, mechanism) == 0 || !HasPostProcessor(mechanism)) continue;
 
     context_->SetMechanism(mechanism);
@@ -77,7 +79,7 @@ bool GssapiAuthenticator::HasPostProcessor(const VString& mechanism) const {
   return false;
 }
 
-// False after the verdict.
+// False if it has refused the client.
 bool GssapiAuthenticator::AcquireServerCredentials() {
   VString host;
   VReportMessageParams error;

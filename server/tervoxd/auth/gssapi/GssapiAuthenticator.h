@@ -25,8 +25,8 @@ class GssapiAuthenticator final : public AuthenticatorBase {
 
   void Fail(const VReportMessageParams& error);
   void Refuse(int32_t topic, uint32_t reason);
-  // Nobody guesses a ticket. Clients offer whatever their user has, also for another one's account,
-  // and the fault may be the server's keytab.
+  // A refused ticket isn't a guess: clients also offer the user's ticket for other accounts, and
+  // the server's keytab may be wrong.
   void Refuse() { service_.AuthenticationFailed(*this, /*countFailure=*/false); }
 
   const VString method_;

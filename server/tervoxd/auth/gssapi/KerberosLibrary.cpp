@@ -10,7 +10,7 @@ const Functions& GetFunctions() {
   return functions;
 }
 
-// Of two entries for one function, the first that the library has counts.
+// If a function has two entries, the first one that the library has is used.
 VReportMessageParams LoadLibraries() {
   constexpr int kOptional = VLibrarySymbol::kOptional | VLibrarySymbol::kKeepIfSet;
   const VLibrarySymbol kerberos[] = {

@@ -19,8 +19,8 @@ void SetupKerberos() {
 }
 
 static bool MayUseAccount(krb5::Context* kerberos, krb5::Principal* principal, IUser& user) {
-  // Kerberos knows only the system's accounts: for an internal user it would answer for the account
-  // of the same name, and obey that one's .k5login.
+  // Kerberos knows Unix accounts only. For an internal user it would use the account of the same
+  // name, and that account's .k5login.
   return !user.IsInternalUser() &&
          krb5::GetFunctions().kuserok(kerberos, principal, VString(user.GetUserName()).c_str());
 }

@@ -3,9 +3,9 @@
 #include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/auth/gssapi/PostProcessors.h"
 
-// Lets a principal in when Kerberos allows him the account, by his name or by its .k5login. A
-// ticket that he delegated goes into a cache which KRB5CCNAME names and the session keeps until it
-// ends.
+// Lets a principal log in if Kerberos allows it the account, by its name or by the account's
+// .k5login. A delegated ticket is stored in a file, which KRB5CCNAME names and which is deleted
+// when the session ends.
 class KerberosPostProcessor final : public IPostProcessor {
  public:
   explicit KerberosPostProcessor(IClientSession& session) : session_(session) {}

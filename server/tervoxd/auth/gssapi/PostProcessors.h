@@ -5,8 +5,8 @@
 #include "Library/VUtils/gssapi/VGssapiUserContext.h"
 #include "server/interfaces/IClientSession.h"
 
-// GSSAPI proves a name. Whose account that name may use is for each mechanism to say, so only
-// mechanisms with a post-processor log anybody in.
+// GSSAPI proves the client's name. A mechanism's post-processor decides which accounts that name
+// may use. Mechanisms without one can't log in.
 class IPostProcessor {
  public:
   virtual ~IPostProcessor() = default;
@@ -17,6 +17,6 @@ class IPostProcessor {
 using PostProcessorPointer = std::unique_ptr<IPostProcessor>;
 using PostProcessorFactory = PostProcessorPointer (*)(IClientSession& session);
 
-// Filled while the daemon starts. Mechanisms are object identifiers as dotted text.
+// Called while the daemon starts. Mechanisms are object identifiers as dotted text.
 void RegisterPostProcessor(const VString& mechanism, PostProcessorFactory factory);
 PostProcessorFactory FindPostProcessor(const VString& mechanism);  // or null

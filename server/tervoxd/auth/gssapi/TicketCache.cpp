@@ -40,7 +40,7 @@ bool TicketCache::RunAsOwner(const std::function<VReportMessageParams()>& step) 
   try {
     const Impersonator asOwner(*owner_);
     failure = step();
-  } catch (const std::system_error&) {  // the user has logged why the process can't become him
+  } catch (const std::system_error&) {  // the user object has logged the reason
     return false;
   }
   if (failure != 0) LogForSession(*session_, topic::kAuthentication, failure);
@@ -82,8 +82,8 @@ VReportMessageParams TicketCache::Fill(krb5::Principal* principal, gss::Credenti
   return failure;
 }
 
-// The library first overwrites the file, which its owner may have made as large as he likes. Beyond
-// the limit that fails, and the rest is only unlinked.
+// The library overwrites the file before it deletes it, and the user may have made the file very
+// large. Beyond the limit the overwriting fails, and the file is just deleted.
 static krb5::Error WipeAndUnlink(krb5::Context* kerberos, krb5::Cache* cache) {
   constexpr rlim_t kMostWiped = 1024 * 1024;
   rlimit own;

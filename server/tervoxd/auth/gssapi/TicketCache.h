@@ -4,8 +4,9 @@
 #include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/auth/gssapi/KerberosLibrary.h"
 
-// A file of the user's in /tmp with the ticket that his client delegated. It is destroyed with this
-// object. All of that happens under his identity: he can put a link to any file in its place.
+// The user's file in /tmp with the ticket that the client has delegated. It is deleted with this
+// object. All operations run in the user's identity, as the user can replace the file by a link to
+// any other.
 class TicketCache final : public VUnknown<IUnknown> {
  public:
   TicketCache(IClientSession& session, const IUser& user, std::shared_ptr<krb5::Context> kerberos);
@@ -26,7 +27,7 @@ class TicketCache final : public VUnknown<IUnknown> {
   VReportMessageParams DescribeFailedCopy(gss::Status major, gss::Status minor) const;
 
   const SessionPointer session_;
-  // Not the session's object, which becomes another user when the client names one.
+  // Not the session's own object, which may become another user during the log-in.
   const UserPointer owner_;
   const std::shared_ptr<krb5::Context> kerberos_;
   std::string path_;
