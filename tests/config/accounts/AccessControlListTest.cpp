@@ -14,7 +14,7 @@
 #include "tests/support/ChildProcess.h"
 
 // Stand in for the C library's: they can fail, and there is a directory with all names «far-…» and
-// the group «far».
+// the group «far», which also knows «root@corp».
 static int accountsError = 0, lookUps = 0;
 extern "C" passwd* getpwnam(const char* name) {
   ++lookUps;
@@ -22,8 +22,9 @@ extern "C" passwd* getpwnam(const char* name) {
   static char texts[4096];
   passwd* found = nullptr;
   const bool isFar = std::string_view(name).starts_with("far-");
+  const char* const local = name == std::string_view("root@corp") ? "root" : name;
   errno = accountsError ? accountsError
-                        : getpwnam_r(isFar ? "nobody" : name, &entry, texts, sizeof texts, &found);
+                        : getpwnam_r(isFar ? "nobody" : local, &entry, texts, sizeof texts, &found);
   if (found && isFar) found->pw_name = const_cast<char*>(name);
   return found;
 }
@@ -174,6 +175,15 @@ TEST_F(AccessControlListTest, FindsAccountsThatAreMadeLater) {
   EXPECT_TRUE(list_.IsAccessAllowed(late, 0x1));
   ASSERT_TRUE(Resolve(kLogIn));
   EXPECT_FALSE(list_.IsAccessAllowed(late, 0x1));
+}
+
+TEST_F(AccessControlListTest, TellsOfOtherSpellings) {
+  list_.AddAllowEntry("root@corp", false, 0x1);
+  ASSERT_TRUE(Resolve());
+  EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x1));
+  EXPECT_EQ(log_->texts,
+            std::vector<std::string>{"1 'root@corp' is the account 'root'.  Write that name, as no "
+                                     "other spelling counts while the directory is down\n"});
 }
 
 // Thousands of them, each with a folder of his own, would make every log-in take as many look-ups.
