@@ -162,7 +162,7 @@ static const mode_t umaskAtStart = [] {
 mode_t VUserUnix::OpenPamSession(const KovelConfig& config) {
   // pam_systemd, which only the rules for SSH have, starts the account's units. These may be what a
   // user has put into its home: all internal users are one account, a confined user would get out
-  // of his home, and other users may run nothing.
+  // of the home, and other users may run nothing.
   const bool mayRunUnits =
       !IsInternalUser() && !who_->place->isConfined &&
       (HasRight(config, access_type::kShell) || HasRight(config, access_type::kRemoteExecution));
