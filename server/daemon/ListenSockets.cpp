@@ -13,9 +13,8 @@
 #include "config/items/ItemMessages.h"
 #include "server/daemon/DaemonMessages.h"
 
-// A longer queue would only make clients wait longer, as the master forks for one after the other.
-// The system of a client that finds the queue full tries again by itself.
-static constexpr int kBacklog = 128;
+// A client that finds the queue full takes itself for connected, and some then wait for ever.
+static constexpr int kBacklog = 4096;
 
 AddressPointer ParseListenAddress(const ListenEntry& entry) {
   AddressPointer address = ParseInternetAddress(entry.address.c_str());

@@ -39,13 +39,16 @@ class Client {
     bind(descriptor_, reinterpret_cast<sockaddr*>(&address), sizeof address);
     address.sin_port = htons(static_cast<uint16_t>(port));
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    connect(descriptor_, reinterpret_cast<sockaddr*>(&address), sizeof address);
     const timeval limit = {30, 0};
+    setsockopt(descriptor_, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
     setsockopt(descriptor_, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    isConnected_ = connect(descriptor_, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
   }
-  Client(Client&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
+  Client(Client&& other) noexcept
+      : descriptor_(std::exchange(other.descriptor_, -1)), isConnected_(other.isConnected_) {}
   ~Client() { close(descriptor_); }
 
+  bool IsConnected() const { return isConnected_; }
   void Send(const char* text) const { send(descriptor_, text, strlen(text), 0); }
   void EndSending() const { shutdown(descriptor_, SHUT_WR); }
   // Instead of an orderly end.
@@ -63,6 +66,7 @@ class Client {
 
  private:
   int descriptor_;
+  bool isConnected_;
 };
 
 struct Greeting {

@@ -136,7 +136,9 @@ TEST_F(DaemonTest, CountsManyConnections) {
   Start();
   for (int round = 0; round < 2; ++round) {
     std::vector<Client> clients;
-    for (size_t i = 0; i < limit; ++i) clients.emplace_back(port_);
+    kill(master_, SIGSTOP);  // so that all come at once
+    for (size_t i = 0; i < limit; ++i) ASSERT_TRUE(clients.emplace_back(port_).IsConnected());
+    kill(master_, SIGCONT);
     pid_t last = 0;
     for (const Client& client : clients) {
       last = Greeting(client).pid;
