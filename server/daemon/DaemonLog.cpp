@@ -13,7 +13,8 @@ static void Add(VReportMessageDestination* destination) {
   GetReportRouter().AddDestination(destination);
 }
 
-DaemonLog::DaemonLog(const wchar_t* program) : syslog_(MakeObject<VSyslogDestination>(program)) {
+DaemonLog::DaemonLog(const wchar_t* program) : program_(program) {
+  openlog(program_.c_str(), LOG_CONS | LOG_PID, LOG_DAEMON);  // also for the lines of PAM's modules
   for (VReportMessageDestination* destination :
        std::initializer_list<VReportMessageDestination*>{console_.Get(), syslog_.Get()}) {
     destination->AddTopic(topic::kError, L"err ");
@@ -24,6 +25,7 @@ DaemonLog::DaemonLog(const wchar_t* program) : syslog_(MakeObject<VSyslogDestina
 
 DaemonLog::~DaemonLog() {
   GetReportRouter().RemoveAllDestinations();
+  closelog();
 }
 
 void DaemonLog::AddConsole() {

@@ -32,7 +32,8 @@ class DaemonLog {
  private:
   uint32_t FailFolder(const VUnicodeString& folder);
 
+  const VString program_;  // openlog keeps a pointer to it
   VUnknownPointer<VConsoleDestination> console_ = MakeObject<VConsoleDestination>();
-  VUnknownPointer<VSyslogDestination> syslog_;
+  VUnknownPointer<VSyslogDestination> syslog_ = MakeObject<VSyslogDestination>();
   VUnknownPointer<LogFileDestination> files_;
 };

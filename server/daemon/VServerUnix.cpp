@@ -95,10 +95,7 @@ uint32_t VServerUnix::Run(const std::function<void()>& onServing) {
   Shutdown();
   // What else a session's process has is a copy of the master's. Taking it down would cost as much
   // as the whole session did.
-  if (masterPid_ != getpid()) {
-    GetReportRouter().Finish();
-    _exit(EXIT_SUCCESS);
-  }
+  if (masterPid_ != getpid()) _exit(EXIT_SUCCESS);
   return error;
 }
 

@@ -47,8 +47,7 @@ void Subconfiguration::ResolveAccessLists() {
 
 // Where the session's log file reports its own failures, such as a full disk.
 static VUnknownPointer<VSyslogDestination> CreateFallback(const KovelConfig& config) {
-  auto syslog =
-      MakeObject<VSyslogDestination>(VUnicodeString(program_invocation_short_name).c_str());
+  auto syslog = MakeObject<VSyslogDestination>();
   AddPaddedTopic(*syslog, topic::kError, L"err");
   AddPaddedTopic(*syslog, topic::kWarning, L"warn");
   AddPaddedTopic(*syslog, topic::kInformation, L"info");

@@ -116,6 +116,22 @@ class ProcessTest(tervox.DaemonTest):
             self.assertEqual(test.returncode, status, test.stderr)
             self.assertIn(text, test.stderr)
 
+    def test_lines_of_pam_name_their_session(self):
+        run("""set -e
+            mkdir /run/dev; mount -t tmpfs none /run/dev
+            cp -a /dev/null /dev/urandom /run/dev; mount --move /run/dev /dev""")
+        self.addCleanup(run, "umount --lazy /dev")
+        user, daemon = Account(), self.start()
+        with socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM) as syslog:
+            syslog.bind("/dev/log")
+            syslog.settimeout(20)
+            with tervox.connect(daemon) as client:
+                self.assertEqual(client.try_password(user.name, user.password), "success")
+                (session,) = daemon.sessions()
+                while b"pam_unix(tervoxd:session)" not in (line := syslog.recv(4096)):
+                    pass
+        self.assertIn(b"tervoxd[%d]: " % session, line)
+
     def test_sessions_outlive_the_master(self):
         user = Account()
         daemon = tervox.Daemon()

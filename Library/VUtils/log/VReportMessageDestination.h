@@ -17,8 +17,6 @@ class VReportMessageDestination : public VUnknown<IUnknown> {
   virtual void LogEvent(const VLogEvent& event) = 0;
   // Called in a forked child after its loop is reset. Drops unwritten lines: the parent has them.
   virtual void ResetAfterFork() {}
-  // Called last, by a process that ends: what still waits is written now or never.
-  virtual void Finish() {}
 
   void AddTopic(int32_t topic, const wchar_t* name);
   bool HasTopic(int32_t topic) const;

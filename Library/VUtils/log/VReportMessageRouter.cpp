@@ -51,10 +51,6 @@ void VReportMessageRouter::LogEvent(const VLogEvent& event) {
   for (size_t i = 0; i < destinations_.size(); ++i) destinations_[i]->LogEvent(event);
 }
 
-void VReportMessageRouter::Finish() {
-  for (VReportMessageDestination* destination : destinations_) destination->Finish();
-}
-
 void VReportMessageRouter::ResetAfterFork() {
   for (VReportMessageDestination* destination : destinations_) destination->ResetAfterFork();
 }

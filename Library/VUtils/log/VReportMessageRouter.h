@@ -31,7 +31,6 @@ class VReportMessageRouter {
   void ReportMessage(const IReportMessageParams& message);
   void LogEvent(const VLogEvent& event);
   void ResetAfterFork();
-  void Finish();
 
  private:
   bool Admits(const VLogEvent& event);

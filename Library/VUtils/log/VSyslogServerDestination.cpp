@@ -60,11 +60,20 @@ void VSyslogServerDestination::WriteText(int32_t topic, const std::wstring& text
       [self = VUnknownPointer<VSyslogServerDestination>::Retain(this), line] { self->Send(line); });
 }
 
+// «Jan 31 23:59:59», in English whatever the locale.
+static std::string FormatSyslogTime(VTime time) {
+  static const locale_t english = newlocale(LC_TIME_MASK, "C", nullptr);
+  tm parts;
+  char text[32];
+  if (!time.GetLocalTm(&parts)) return {};
+  return {text, strftime_l(text, sizeof text, "%b %e %H:%M:%S", &parts, english)};
+}
+
 std::wstring VSyslogServerDestination::FormatLine(int32_t topic, const std::wstring& text) const {
   std::wstring message = GetSyslogText(MakeRecordText(text, L""));
   if (tcp_) message += L'\n';  // which ends the record there
   return VFormatText(0, L"<%1!d!>%2 %3 Tervox: ", facility_ + GetSyslogSeverity(topic),
-                     GetSyslogTime(VTime::Now()), VGetHostName()) +
+                     FormatSyslogTime(VTime::Now()), VGetHostName()) +
          message;
 }
 

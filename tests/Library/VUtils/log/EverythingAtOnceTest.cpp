@@ -48,7 +48,7 @@ TEST_F(EverythingAtOnce, RunsAndEnds) {
   const TemporaryFolder folder;
   const std::wstring path = VLocaleToUnicode(folder.GetPath());
   SyslogServer server;
-  const auto local = MakeObject<VSyslogDestination>(L"tervox-test");
+  const auto local = MakeObject<VSyslogDestination>();
   const auto console = MakeObject<VConsoleDestination>();
   const auto plain = MakeObject<VFileDestination>(local.Get(), nullptr, L"plain-");
   const auto w3c = MakeObject<VW3CFileDestination>(local.Get(), L"Tervox", nullptr, L"w3c-");
