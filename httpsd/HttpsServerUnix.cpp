@@ -1,7 +1,5 @@
 #include "httpsd/HttpsServerUnix.h"
 
-#include <algorithm>
-
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/net/InternetAddress.h"
@@ -89,23 +87,19 @@ static std::optional<HttpListenEntry> FindRedirect(const KovelConfig& config,
   return {};
 }
 
-static void ReportIdleTarget(const VString& address) {
-  Report(topic::kError, msg::AddressNotListening, address,
-         VReportMessageParams::GetMessageTextForId(msg::RedirectTargetNotListening));
-}
-
 // HTTPS first: a redirect is opened only when its target listens.
 std::vector<ListenEntry> HttpsServerUnix::GetListenEntries(const KovelConfig& config) {
   std::vector<ListenEntry> entries;
-  const auto add = [&entries](const ListenAddress& where, const HttpListenEntry& what) {
+  const auto add = [&entries](const ListenAddress& where, const HttpListenEntry& what,
+                              bool isUsable = true) {
     entries.push_back({VString(where.address), std::make_shared<HttpListenEntry>(what),
-                       /*servesOneSidedClients=*/!what.isTls});
+                       /*servesOneSidedClients=*/!what.isTls, isUsable});
   };
   for (const ListenAddress& address : config.HTTPSListenAddresses.GetValue()) {
     CertificatePointer certificate;
-    if (!LoadListenCertificate(address, msg::HttpsAddressIgnored, certificate)) continue;
+    const bool isUsable = LoadListenCertificate(address, msg::HttpsAddressIgnored, certificate);
     if (certificate) PrepareSslServer(*certificate, GetEnabledTlsVersions());
-    add(address, {.isTls = true, .certificate = certificate});
+    add(address, {.isTls = true, .certificate = certificate}, isUsable);
   }
   for (const ListenAddress& address : config.HTTPListenAddresses.GetValue()) {
     if (!config.HTTPListenAddresses->redirectToHttps) {
@@ -113,14 +107,8 @@ std::vector<ListenEntry> HttpsServerUnix::GetListenEntries(const KovelConfig& co
       continue;
     }
     const auto redirect = FindRedirect(config, address.address);
-    if (!redirect) {
-      Report(topic::kError, msg::RedirectHasNoTarget, address.address);
-    } else if (std::ranges::find(entries, redirect->httpsAddress, &ListenEntry::address) ==
-               entries.end()) {
-      ReportIdleTarget(VString(address.address));
-    } else {
-      add(address, *redirect);
-    }
+    if (!redirect) Report(topic::kError, msg::RedirectHasNoTarget, address.address);
+    add(address, redirect.value_or(HttpListenEntry()), /*isUsable=*/redirect.has_value());
   }
   return entries;
 }
@@ -133,7 +121,8 @@ static const HttpListenEntry* AsRedirect(const ListenEntry& entry) {
 bool HttpsServerUnix::AcceptListenAddress(const ListenEntry& entry) {
   const HttpListenEntry* const redirect = AsRedirect(entry);
   if (!redirect || listenSockets_.IsListeningOn(redirect->httpsAddress)) return true;
-  ReportIdleTarget(entry.address);
+  Report(topic::kError, msg::AddressNotListening, entry.address,
+         VReportMessageParams::GetMessageTextForId(msg::RedirectTargetNotListening));
   return false;
 }
 

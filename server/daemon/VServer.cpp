@@ -161,6 +161,8 @@ uint32_t VServer::TestListenAddresses() {
       ReportMessage(topic::kError, message);
     } else if (entry.isUsable) {
       isAnyUsable = true;
+    } else {
+      failure = msg::AddressNotListening;  // the reason has been told
     }
   }
   return isAnyUsable ? failure : FailWithoutAddress();

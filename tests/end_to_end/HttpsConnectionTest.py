@@ -240,14 +240,15 @@ class HttpsConnectionTest(https.HttpsTest):
             self.assertEqual(without_certificate.recv(1), b"")
         self.assertEqual(self.connect(daemon, tls=False).request("GET", "/").status, 302)
 
-        # Where none would be left, the test of the configuration fails.
+        # The test of the configuration fails where one is lost, and where none would be left.
         with open(f"{daemon.folder}/lost", "w") as file:
             file.write("""
                 HTTPSListenAddresses { {address 127.0.0.2:443, certificatepath /misspelt} }
                 HTTPListenAddresses { {address 127.0.0.2:80} }""")
-        test = subprocess.run([tervox.program("tervox-httpsd"), "-t", "-f", file.name],
-                              capture_output=True, text=True)
-        self.assertNotEqual(test.returncode, 0, test.stderr)
+        for path in daemon.config, file.name:
+            test = subprocess.run([tervox.program("tervox-httpsd"), "-t", "-f", path],
+                                  capture_output=True, text=True)
+            self.assertNotEqual(test.returncode, 0, test.stderr)
         self.assertEqual(self.connect(daemon).request("GET", "/").status, 401)
 
     def test_client_whose_name_the_filters_need_and_nobody_tells_gets_503(self):
