@@ -124,15 +124,6 @@ static bool ReadPemOrDer(const VUnicodeString& path, Contents& out, VReportMessa
   return false;
 }
 
-// Whether the certificate can take the place of the one that the key came with. A renewal of that
-// one may have left it behind.
-static bool CanReplace(const X509* certificate, const Contents& contents) {
-  const bool isForKey = X509_check_private_key(certificate, contents.key.get()) == 1;
-  ERR_clear_error();
-  return isForKey && ASN1_TIME_compare(X509_get0_notBefore(certificate),
-                                       X509_get0_notBefore(contents.certificate.get())) >= 0;
-}
-
 CertificatePointer LoadCertificateFromFile(const VUnicodeString& path,
                                            const VUnicodeString& password,
                                            VReportMessageParams& result,
@@ -155,7 +146,9 @@ CertificatePointer LoadCertificateFromFile(const VUnicodeString& path,
   if (!supplement.IsEmpty()) {
     Contents other;
     if (!ReadPemOrDer(supplement, other, result)) return {};
-    if (CanReplace(other.certificate.get(), contents)) {
+    const bool isForKey = X509_check_private_key(other.certificate.get(), contents.key.get()) == 1;
+    ERR_clear_error();
+    if (isForKey) {
       contents.certificate = std::move(other.certificate);
       std::ranges::move(other.issuers, std::back_inserter(contents.issuers));
       result =

@@ -72,7 +72,7 @@ TEST_F(CertificateTest, SupplementalFileReplacesTheCertificate) {
   EXPECT_EQ(result_, msg::CertificateAndSupplementLoaded);
   EXPECT_EQ(warning_, 0u);
 
-  // A renewal for the same key.
+  // Which of them is newer says nothing: CAs date back.
   ASSERT_TRUE(
       Run("touch index && echo 01 >serial && "
           "printf '[ca]\ndefault_ca=c\n[c]\ndatabase=index\nserial=serial\nnew_certs_dir=.\n"
@@ -81,9 +81,8 @@ TEST_F(CertificateTest, SupplementalFileReplacesTheCertificate) {
           "openssl ca -batch -config ca.conf -selfsign -keyfile a.key -in a.csr -out renewed.pem "
           "-startdate 20900101000000Z -enddate 20910101000000Z -notext && " +
           pack + "renewed.pem"));
-  EXPECT_EQ(Describe(Load("a.PFX")).commonName, L"renewed");
-  EXPECT_EQ(result_, msg::CertificateLoaded);
-  EXPECT_EQ(warning_, msg::SupplementNotUsed);
+  EXPECT_EQ(Describe(Load("a.PFX")).commonName, L"issued");
+  EXPECT_EQ(warning_, 0u);
 
   ASSERT_TRUE(Run("cp other.pem a.crt && " + pack + "a.pem"));
   EXPECT_EQ(Describe(Load("a.PFX")).commonName, L"a");
