@@ -18,8 +18,6 @@ void Free::operator()(SSL_CTX* context) const { SSL_CTX_free(context); }
 void Free::operator()(SSL_SESSION* session) const { SSL_SESSION_free(session); }
 void Free::operator()(X509* certificate) const { X509_free(certificate); }
 void Free::operator()(X509_REQ* request) const { X509_REQ_free(request); }
-void Free::operator()(X509_STORE* store) const { X509_STORE_free(store); }
-void Free::operator()(X509_STORE_CTX* search) const { X509_STORE_CTX_free(search); }
 // clang-format on
 
 VString TakeErrorText() {

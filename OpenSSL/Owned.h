@@ -22,8 +22,6 @@ struct Free {
   void operator()(ssl_session_st* session) const;
   void operator()(X509* certificate) const;
   void operator()(X509_req_st* request) const;
-  void operator()(X509_STORE* store) const;
-  void operator()(X509_STORE_CTX* search) const;
 };
 
 // One reference to an object of OpenSSL's.

@@ -6,7 +6,6 @@
 #include <openssl/x509v3.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <string_view>
 
 #include "OpenSSL/ISslSocket.h"
@@ -25,47 +24,22 @@ static std::string GetCipherList(const SSL_CTX* context) {
   return list + "!DES:!3DES:!RC2:!IDEA";
 }
 
-static Owned<X509> FindIssuer(const std::vector<Owned<X509>>& candidates, X509* certificate) {
-  const auto found = std::ranges::find_if(candidates, [certificate](const Owned<X509>& candidate) {
-    return X509_check_issued(candidate.get(), certificate) == X509_V_OK;
-  });
-  if (found == candidates.end()) return {};
-  X509_up_ref(found->get());
-  return Owned<X509>(found->get());
-}
-
-// In the system's folder of certificates.
-static Owned<X509> FindIssuer(X509_STORE* store, X509* certificate) {
-  const Owned<X509_STORE_CTX> search(X509_STORE_CTX_new());
-  X509* issuer = nullptr;
-  if (!search || X509_STORE_CTX_init(search.get(), store, certificate, nullptr) != 1 ||
-      X509_STORE_CTX_get1_issuer(&issuer, search.get(), certificate) != 1) {
-    return {};
+static X509* FindIssuer(const VCertificate& certificate, X509* issued) {
+  for (const Owned<X509>& candidate : certificate.GetIssuers()) {
+    if (X509_check_issued(candidate.get(), issued) == X509_V_OK) return candidate.get();
   }
-  return Owned<X509>(issuer);
+  return nullptr;
 }
 
-static Owned<X509_STORE> OpenSystemFolder() {
-  Owned<X509_STORE> store(X509_STORE_new());
-  X509_LOOKUP* folder =
-      store ? X509_STORE_add_lookup(store.get(), X509_LOOKUP_hash_dir()) : nullptr;
-  if (!folder || X509_LOOKUP_add_dir(folder, nullptr, X509_FILETYPE_DEFAULT) != 1) store.reset();
-  return store;
-}
-
-// A peer needs the issuers as far as the root. What the certificate's file lacks comes from the
-// system: once, and not in each handshake.
+// A peer needs the issuers as far as the root.
 static void AddIntermediates(SSL_CTX* context, const VCertificate& certificate) {
   constexpr int kLongestChain = 10;  // issuers may have issued each other
   SSL_CTX_set_mode(context, SSL_MODE_NO_AUTO_CHAIN);
-  const Owned<X509_STORE> system = OpenSystemFolder();
   X509* last = certificate.GetX509();
   for (int i = 0; i < kLongestChain && X509_self_signed(last, /*verify_signature=*/0) != 1; ++i) {
-    Owned<X509> issuer = FindIssuer(certificate.GetIssuers(), last);
-    if (!issuer && system) issuer = FindIssuer(system.get(), last);
-    if (!issuer || X509_self_signed(issuer.get(), 0) == 1) break;
-    last = issuer.get();
-    if (SSL_CTX_add1_chain_cert(context, last) != 1) break;  // which keeps a reference
+    last = FindIssuer(certificate, last);
+    if (!last || X509_self_signed(last, 0) == 1) break;
+    if (SSL_CTX_add1_chain_cert(context, last) != 1) break;
   }
   ERR_clear_error();  // an issuer that isn't there may still be known to the peer
 }
