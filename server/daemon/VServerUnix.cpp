@@ -7,7 +7,6 @@
 #include <csignal>
 #include <string>
 
-#include "Library/VUtils/log/LogFileDestination.h"
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/loop/PendingOutput.h"
@@ -232,7 +231,6 @@ int VServerUnix::GetLongestWait() const {
 }
 
 void VServerUnix::Reload() {
-  LogFileDestination::ReopenAll();
   if (ReloadConfiguration() == 0) {
     GetGlobalData().CountReload();
     Report(topic::kInformation, msg::ConfigurationChanged, GetProductTitle());

@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <climits>
 #include <cwchar>
 #include <map>
@@ -16,30 +15,15 @@
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/VDirectoryIterator.h"
-#include "Library/VUtils/system/VSharedMemoryCache.h"
 #include "Library/VUtils/text/Encoding.h"
 
 VUnicodeString LogFileDestination::FormatDate(VTime time) {
   return time.Format(L"%Y%m%d");
 }
 
-// In shared memory, since sessions log for as long as they last.
-static std::atomic<uint32_t>& GetReopenCount() {
-  static std::atomic<uint32_t> ownCount;  // when there is no shared memory
-  static auto& shared = *new VSharedMemoryCache;
-  static void* data = nullptr;
-  static const bool isShared = shared.Create(sizeof ownCount, &data, nullptr);
-  return isShared ? *static_cast<std::atomic<uint32_t>*>(data) : ownCount;
-}
-
-void LogFileDestination::ReopenAll() {
-  ++GetReopenCount();
-}
-
 LogFileDestination::LogFileDestination(VReportMessageDestination* fallback, const wchar_t* name,
                                        ILogFileDestinationSink* owner, const wchar_t* prefix)
     : VReportMessageDestination(name, fallback), owner_(owner), prefix_(prefix) {
-  GetReopenCount();  // before any fork
   // The folder's default access list says who else reads them, if it has one. The mode's bits for
   // the group are that list's mask.
   file_.SetSecurityAttributes(VSecurityAttributes(0640));
@@ -94,11 +78,8 @@ void LogFileDestination::WriteLine(VTime time, std::wstring line) {
       line.begin(), line.end(), [](wchar_t ch) { return ch >= 0xD800 && ch <= 0xDFFF; }, L'\xFFFD');
   const VSynchLock lock(&lock_);
   const bool isNewDay = daily_ && lineDates_.Get(time) != date_;
-  const auto isOver = [&] {
-    return isNewDay || reopenCount_ != GetReopenCount() || HasLostItsName();
-  };
   // A user, in whose identity a line may be logged, can open no file of the daemon's.
-  if (!file_.IsOpen() || (geteuid() == opener_ && isOver())) {
+  if (!file_.IsOpen() || (geteuid() == opener_ && (isNewDay || HasLostItsName()))) {
     Open();
     if (isNewDay) DeleteOldFiles();
   }
@@ -129,7 +110,6 @@ bool LogFileDestination::Open() {
   file_.Close();
   if (path_.IsEmpty()) return false;
   date_ = FormatDate(VTime::Now());
-  reopenCount_ = GetReopenCount();
   const VUnicodeString path = GetFilePath();
   if (path.length() >= PATH_MAX) {
     VSetLastError(ENAMETOOLONG);

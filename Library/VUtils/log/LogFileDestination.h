@@ -15,7 +15,7 @@ class ILogFileDestinationSink : public IUnknown {
 
 // What plain and W3C log files have in common: a file for each day in one folder, or one fixed
 // file, in UTF-8. Any thread may log, and forked processes write to the same files, a line at a
-// time.
+// time. A file that somebody has moved or removed is begun anew.
 //
 // Lines that can't be written, because the folder is gone or the disk full, are buffered, up to
 // the last hundred, and retried with each new line. The failure is reported to the fallback once,
@@ -29,9 +29,6 @@ class LogFileDestination : public VReportMessageDestination {
   bool OpenFile(const wchar_t* path);
   // Deletes older files of the folder now and whenever a day begins; 0 keeps them all.
   void SetDaysToKeep(int days);
-  // Every log file of this process, and of those related to it by fork, is opened anew for its next
-  // line. One that somebody has moved or removed is so in any case.
-  static void ReopenAll();
   void ResetAfterFork() override;
 
  protected:
@@ -65,7 +62,6 @@ class LogFileDestination : public VReportMessageDestination {
   VUnicodeString date_;  // of the daily file opened last
   LineTime<VUnicodeString> lineDates_{FormatDate};
   VFile file_;
-  uint32_t reopenCount_ = 0;  // when the file was opened
   uid_t opener_ = 0;
   int daysToKeep_ = 0;
   VCircularStringCache unwritten_{100};

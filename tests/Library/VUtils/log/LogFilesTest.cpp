@@ -155,11 +155,11 @@ TEST_F(LogFiles, UsersGoOnInTheFileThatIsOpen) {
   VFileDestination file(fallback_.Get(), nullptr);
   AddTopics(file);
   ASSERT_TRUE(file.SetLogFolder(Wide(folder_.GetPath()).c_str()));
-  LogFileDestination::ReopenAll();
+  std::filesystem::rename(Path("20240131.log"), Path("moved"));
   ASSERT_EQ(seteuid(65534), 0);
   file.LogEvent(Event(topic::kError, L"user"));
   ASSERT_EQ(seteuid(0), 0);
-  EXPECT_EQ(ReadRecords(Path("20240131.log")), "23:59:59,err ,user\n");
+  EXPECT_EQ(ReadRecords(Path("moved")), "23:59:59,err ,user\n");
   EXPECT_EQ(fallback_->texts, std::vector<std::string>());
 }
 
