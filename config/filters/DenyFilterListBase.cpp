@@ -1,6 +1,5 @@
 #include "config/filters/DenyFilterListBase.h"
 
-#include <functional>
 #include <sstream>
 
 #include "Library/VUtils/log/Report.h"
@@ -70,29 +69,20 @@ bool DenyFilterListBase::IsInForce(const wchar_t* path) const {
 // Answers the numbers of lines that are no entries.
 std::vector<int> DenyFilterListBase::Replace(const wchar_t* path, const struct stat& status,
                                              const std::string& contents) {
-  const std::hash<std::string_view> hash;
-  const std::string_view text = contents;
   const std::lock_guard lock(lock_);
-  const bool isLonger = parsed_.size > 0 && path_ == path && text.size() >= parsed_.size &&
-                        hash(text.substr(0, parsed_.size)) == parsed_.hash;
   path_ = path;
   status_ = status;
-  if (!isLonger) {
-    Clear();
-    parsed_ = {};
-  }
+  Clear();
 
   std::vector<int> invalid;
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
-  size_t start = parsed_.size;
-  if (start == 0 && text.starts_with(kByteOrderMark)) start = kByteOrderMark.size();
-  std::istringstream lines(contents.substr(start));
-  int number = parsed_.lines;
+  std::istringstream lines(contents);
+  if (contents.starts_with(kByteOrderMark)) lines.ignore(kByteOrderMark.size());
+  int number = 0;
   for (std::string line; std::getline(lines, line);) {
     ++number;
     if (!ParseLine(line)) invalid.push_back(number);
   }
-  parsed_ = text.ends_with('\n') ? Parsed{text.size(), hash(text), number} : Parsed();
   return invalid;
 }
 

@@ -9,8 +9,8 @@
 #include "Library/VUtils/text/VBasicString.h"
 
 // A text file of what is to be refused, one entry a line, held in memory. The server loads it again
-// before every connection that it accepts. Only a changed file is read, and where lines were added,
-// only these are parsed. Holders share one list, which is safe to use from several threads.
+// before every connection that it accepts. Only a changed file is read. Holders share one list,
+// which is safe to use from several threads.
 class DenyFilterListBase {
  public:
   virtual ~DenyFilterListBase() = default;
@@ -49,14 +49,7 @@ class DenyFilterListBase {
                            const std::string& contents);
   bool ParseLine(std::string line);
 
-  // The lines that are in force, to which more may be added.
-  struct Parsed {
-    size_t size = 0, hash = 0;  // of their text; nothing when the last one has no end
-    int lines = 0;
-  };
-
   const Kind kind_;
   VUnicodeString path_;
   struct stat status_ = {};  // as the file was when it was read
-  Parsed parsed_;
 };

@@ -109,40 +109,6 @@ TEST_F(DenyListsTest, ReadsAgainOnlyWhatChanged) {
   EXPECT_FALSE(users_.IsUserAllowed(L"eve"));
 }
 
-TEST_F(DenyListsTest, ParsesOnlyAddedLines) {
-  const struct {
-    const char* text;
-    std::vector<int> reported;  // lines, as they are parsed
-    std::vector<const char*> refused;
-  } versions[] = {
-      {"10.1.2.1\n?\n", {2}, {"10.1.2.1"}},
-      {"10.1.2.1\n?\n10.1.2.2\n?\n10.1.2.3", {4}, {"10.1.2.1", "10.1.2.2", "10.1.2.3"}},
-      {"10.1.2.1\n?\n10.1.2.2\n?\n10.1.2.34\n", {2, 4}, {"10.1.2.1", "10.1.2.2", "10.1.2.34"}},
-      {"10.1.2.5\n?\n10.1.2.2\n?\n10.1.2.34\n?\n",
-       {2, 4, 6},
-       {"10.1.2.2", "10.1.2.34", "10.1.2.5"}},
-  };
-  for (const auto& version : versions) {
-    WriteList(version.text);
-    log_->texts.clear();
-    EXPECT_TRUE(hosts_.Load(path_));
-    log_->texts.pop_back();
-    std::vector<std::string> expected;
-    for (const int line : version.reported) {
-      expected.push_back("1 Line number " + std::to_string(line) +
-                         " in the deny hosts file is invalid\n");
-    }
-    EXPECT_EQ(log_->texts, expected) << version.text;
-    std::vector<const char*> refused;
-    for (const char* address : {"10.1.2.1", "10.1.2.2", "10.1.2.3", "10.1.2.34", "10.1.2.5"}) {
-      if (GetRefusal(address) != 0) refused.push_back(address);
-    }
-    EXPECT_EQ(std::vector<std::string>(refused.begin(), refused.end()),
-              std::vector<std::string>(version.refused.begin(), version.refused.end()))
-        << version.text;
-  }
-}
-
 TEST_F(DenyListsTest, KeepsEntriesUnlessTheFileIsGone) {
   WriteList("bob\n");
   EXPECT_TRUE(users_.Load(path_));
