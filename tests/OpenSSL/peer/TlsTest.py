@@ -159,9 +159,9 @@ class ServerTest(unittest.TestCase):
         self.expect("connect e1570012")
 
     def test_issuers_are_sent(self):
-        """Clients know only the root. What the file lacks comes from the system's folder."""
+        """Clients know only the root."""
         folder = f"{FOLDER}/issuers"
-        subprocess.run(f"""set -e; mkdir -p {folder}/system; cd {folder}
+        subprocess.run(f"""set -e; mkdir -p {folder}; cd {folder}
             make() {{
               openssl req -x509 -config /dev/null -newkey {certificates.ELLIPTIC} -nodes -days 2 \
                 -subj "/CN=$1" -keyout "$1.key" -out "$1.pem" -addext $2 -CA "$3.pem" -CAkey "$3.key"
@@ -174,12 +174,10 @@ class ServerTest(unittest.TestCase):
             cat server.pem root.pem {SERVER.pem} upper.pem lower.pem | pack all
             cat server.pem lower.pem | pack some
             cat server.pem | pack none
-            cp upper.pem system; openssl rehash system
             cp none.p12 beside.p12; cat server.pem lower.pem upper.pem >beside.crt""", shell=True, check=True, capture_output=True)
-        for name, system, is_trusted in (("all", "", True), ("some", "system", True),
-                                         ("some", "", False), ("beside", "", True)):
-            with self.subTest(name=name, system=system):
-                self.start(p12=f"{folder}/{name}.p12", SSL_CERT_DIR=f"{folder}/{system or 'none'}")
+        for name, is_trusted in ("all", True), ("some", False), ("beside", True):
+            with self.subTest(name=name):
+                self.start(p12=f"{folder}/{name}.p12")
                 shown = subprocess.run(
                     f"openssl s_client -connect 127.0.0.1:{self.port} -showcerts -CAfile '{CA.pem}' "
                     "-no-CApath -verify_return_error", shell=True, stdin=subprocess.DEVNULL,
