@@ -52,28 +52,9 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   void OnAnswered() {
     if (channel->IsClosed()) return done(Status(msg::SftpChannelClosed), {});
     if (!outcome) return done(outcome, {});
-    if (realRoot == *knownRoot) return OnRootKnown();
-    if (std::string_view(root).starts_with('/')) return JudgeRoot(root);
-    channel->ResolveLinks(".",
-                          [self = shared_from_this()](const SftpReport& report, const auto& home) {
-                            home ? self->JudgeRoot(VCombinePath(home->name, self->root))
-                                 : self->done(ToStatus(report), {});
-                          });
-  }
+    if (knownRoot->IsEmpty()) *knownRoot = realRoot;
+    if (realRoot != *knownRoot) return done(Status(ENOENT), {});
 
-  // Whoever can write on the server, in another root or by a shell, could put a link in the place
-  // of a folder that leads to this one, and so give its users any other.
-  void JudgeRoot(const VString& written) {
-    const VString place = NormalizePath(written);
-    if (!IsPathWithin(realRoot, place) || !IsPathWithin(place, realRoot)) {
-      return done(Status(VReportMessageParams(msg::RootBehindUsersLink).With(PathToText(root))),
-                  {});
-    }
-    *knownRoot = realRoot;
-    OnRootKnown();
-  }
-
-  void OnRootKnown() {
     if (IsPathWithin(root, path)) return done({}, path);
     if (!IsPathWithin(realFolder, realRoot)) return done(Status(ENOENT), {});
     // Another root may show that folder, too, with other rights.

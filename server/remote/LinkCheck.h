@@ -13,8 +13,8 @@ enum class LastName { Followed, Itself, Placed };
 // its folder has been moved. This asks the server whether `path` really lies in `root`, and
 // completes with the path to use. One that leaves, or a link to nothing, fails with ENOENT.
 //
-// No link may lead to the root itself: msg::RootBehindUsersLink. `knownRoot` is where the
-// connection has found it.
+// A link may lead to the root itself. It is followed once, by the first request of a connection:
+// `knownRoot` is where that has found the root.
 //
 // It costs a round trip, and SFTP has no way to keep a name from changing afterwards. Paths are as
 // the server has them. Success comes only while the channel is open.

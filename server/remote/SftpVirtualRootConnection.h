@@ -110,7 +110,6 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   const VirtualRoot::Remote settings_;
   const VString directory_;
   const std::shared_ptr<VString> knownRoot_ = std::make_shared<VString>();
-  bool hasToldOfLink_ = false;
   const VUnicodeString product_;
   RemoteRootLog log_;
   const RemoteOutage outage_;

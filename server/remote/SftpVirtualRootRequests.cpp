@@ -43,13 +43,7 @@ void SftpVirtualRootConnection::Locate(VString path, LastName lastName,
   }
   CheckLinks(channel_, root, knownRoot_, path, lastName,
              [=, this, self = Self::Retain(this)](const Status& status, const auto& there) {
-               if (status) return send(*there, done);
-               if (status.GetId() != msg::RootBehindUsersLink) return done(status, Values()...);
-               if (!std::exchange(hasToldOfLink_, true)) {
-                 log_.Log(topic::kError, msg::RemoteFilesFailed,
-                          status.GetReport().GetSingleLineTextTrimmed());
-               }
-               done(Status(ENOENT), Values()...);
+               status ? send(*there, done) : done(status, Values()...);
              });
 }
 

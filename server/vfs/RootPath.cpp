@@ -1,15 +1,11 @@
 #include "server/vfs/RootPath.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 
 #include "Library/VUtils/system/FileOperations.h"
-#include "Library/VUtils/system/FileOwner.h"
-#include "Library/VUtils/system/VFile.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/PathWalk.h"
 #include "server/vfs/SystemPath.h"
@@ -32,15 +28,12 @@ static bool HoldsFolder(const VirtualDirectory& root, const std::string& folder)
          VGetRealPath(native.c_str(), real, missing) && IsPathWithin(folder, real);
 }
 
-// By a user, who could have moved an administrator's link there as well as his own.
+// Whether a user may have made the link, or moved it there.
 static bool MayBePlanted(const IClientSession& session, const PathWalk& walk) {
   const uid_t administrator = getuid(), owner = walk.GetLinkOwner();
   if (owner != 0 && owner != administrator) return true;
-  VFile folder;
-  folder.AttachDescriptor(open(walk.GetFolder().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-  if (!IsWrittenByRootAlone(folder.GetDescriptor(), administrator)) return true;
   if (geteuid() != administrator) return false;
-  // He works as the administrator, and is held by his roots alone.
+  // This user works as the administrator, and is held by the roots alone.
   const UserPointer user = session.GetUser();
   const auto config = session.GetConfig();
   return std::ranges::any_of(config->SFTPVirtualDirectories.GetValue(), [&](const auto& root) {

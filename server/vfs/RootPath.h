@@ -11,9 +11,9 @@ std::vector<const VirtualRoot*> FindGrantedRoots(const KovelConfig& config, cons
 // Resolves the symbolic links in the configured path of a local root, in the identity in force.
 // Names that don't exist stay as they are.
 //
-// Roots may lie within each other. Whoever can write in the outer one could replace the inner one
-// with a link, and so give its rights to any other folder. Therefore only the administrator's links
-// are followed, where nobody else can write: msg::RootBehindUsersLink.
+// Roots may lie within each other. A user who can write in the outer one could replace the inner
+// one with a link, and so give its rights to any other folder. Therefore only the administrator's
+// links are followed: msg::RootBehindUsersLink for others.
 Status ResolveRootPath(const IClientSession& session, VString& path);
 
 // The places that decide what such a root shows: the links that its path leads through, and last

@@ -347,7 +347,12 @@ class BehindSshdTest(remote.RemoteTest):
         os.symlink("free", f"{self.far}/inner")  # as somebody can who has the outer one alone
         self.assertRaises(OSError, client.listdir, "/inner")
         self.assertRaises(OSError, client.stat, "/inner/file")
-        self.assertIn("configure the directory by its real path", self.daemon.log())
+
+    def test_root_behind_a_link(self):
+        self.put_far("file", b"text")
+        os.symlink(self.far, f"{self.owner.home}/link")
+        self.front(directory="link")
+        self.assertEqual(self.open_sftp().open("/far/file").read(), b"text")
 
     def test_links_hold_what_was_written(self):
         run(f"""su {self.owner.name} -c 'mkdir a; ln -s /etc/passwd out'""", cwd=self.far)

@@ -27,7 +27,7 @@ uid_t FindOwner(const struct stat& status) {
   return status.st_uid;
 }
 
-bool IsWrittenByRootAlone(int folder, uid_t other) {
+bool IsWrittenByRootAlone(int folder) {
   struct stat status, below = {};
   std::string path = ".";
   // From a folder such as /tmp nobody can take what isn't his, but he can put a link there.
@@ -35,8 +35,7 @@ bool IsWrittenByRootAlone(int folder, uid_t other) {
     // Each top lies in itself, also that of a disk that is being unmounted.
     if (IsSameFile(status, below)) return stat("/", &below) == 0 && IsSameFile(status, below);
     const bool isShared = status.st_mode & (S_IWGRP | S_IWOTH) && !(status.st_mode & harmless);
-    const uid_t owner = FindOwner(status);
-    if (isShared || (owner != 0 && owner != other)) return false;
+    if (isShared || FindOwner(status) != 0) return false;
     below = status;
     path += "/..";
   }

@@ -6,6 +6,6 @@
 // owners.
 uid_t FindOwner(const struct stat& status);
 
-// Whether nobody but root, or that other user, can put a link into the open folder, or give the
+// Whether nobody but root can put a link into the open folder, or give the
 // place of a folder above it to another one.
-bool IsWrittenByRootAlone(int folder, uid_t other = 0);
+bool IsWrittenByRootAlone(int folder);

@@ -100,6 +100,7 @@ class RootSetupTest : public testing::Test {
 
 TEST_F(RootSetupTest, EveryRootStandsOrFallsByItself) {
   ASSERT_EQ(symlink((folder_ / "docs").c_str(), (folder_ / "link").c_str()), 0);
+  chmod(folder_.GetPath().c_str(), 0777);  // root's link counts wherever it lies
   mkdir((folder_ / "users").c_str(), 0777);
   EXPECT_EQ(SetUpRoots(R"(
 AutoCreateUserVirtualRootPath yes
