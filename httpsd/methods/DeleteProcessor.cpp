@@ -2,7 +2,7 @@
 
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/Conditions.h"
-#include "httpsd/methods/Deletion.h"
+#include "server/vfs/Deletion.h"
 #include "server/vfs/FileCalls.h"
 
 static VReportMessageParams DescribeFailure(const Deletion& deletion, const std::string& path) {

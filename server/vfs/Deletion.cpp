@@ -1,8 +1,8 @@
-#include "httpsd/methods/Deletion.h"
+#include "server/vfs/Deletion.h"
 
 #include <cerrno>
 
-#include "httpsd/text/UrlText.h"
+#include "Library/VUtils/system/Paths.h"
 #include "server/vfs/DirectoryReader.h"
 #include "server/vfs/FileCalls.h"
 
@@ -24,7 +24,7 @@ static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path,
   }
   DirectoryReader reader(files, directory);
   while (const DirectoryEntry* entry = reader.Next()) {
-    const std::string member = JoinPath(path, entry->name);
+    const std::string member(VCombinePath(VString(path), entry->name));
     const Deletion deletion = IsDirectory(entry->attributes)
                                   ? DeleteByPaths(files, member, depth + 1)
                                   : Deletion{DeleteFile(files, member).status, member};
@@ -54,7 +54,8 @@ static Deletion DeleteTree(VirtualFileSystem& files, const std::string& path) {
 }
 
 Deletion Deletion::Run(VirtualFileSystem& files, std::string_view path) {
-  const std::string name(StripTrailingSlashes(path));
+  const std::string name(path.ends_with('/') && path != "/" ? path.substr(0, path.size() - 1)
+                                                            : path);
   SSH2::SftpAttrib attributes(6);
   if (const Status found = file_calls::LStat(files, name, attributes); !found) return {found};
   if (IsDirectory(attributes)) return DeleteTree(files, name);
