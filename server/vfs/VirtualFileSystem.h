@@ -306,7 +306,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status CheckNewDirectory(const RealPath& at) const;
 
   struct Move;
-  bool MovesLinkToARoot(const Move& move) const;
+  bool MayLeaveItsRoots(const Move& move) const;
   bool KeepsReading(const Move& move) const;
   bool IsAllowed(const Move& move) const;
   bool IsAllowed(Move move, const NamePlaces& found) const;

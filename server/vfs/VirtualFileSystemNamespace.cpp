@@ -141,25 +141,42 @@ void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t 
   });
 }
 
-// Whether the rights of all roots that show the two places allow it.
+// Why a rename may be refused, from top to bottom. For a local one this is asked once, with the two
+// places as they are while no other session moves a folder.
 bool VirtualFileSystem::IsAllowed(const Move& move) const {
   const RealPath &from = move.from, &to = move.to;
+  if (IsRootItself(to)) return false;
   if (!HasRights(from, move.GetDeleting()) || !HasRights(to, move.GetCreating())) return false;
+  if (!MayReplace(move) || KeepsReading(move)) return false;
 
-  // In another root a file counts as a copy, and a directory as all the files in it. Names that
-  // stay behind could be written through those that leave, and the other way round.
+  const VirtualDirectory* const root = GetRoot(to);
+  const bool isLocal = IsLocal(from) && IsLocal(to);
+  const bool mayLeave = MayLeaveItsRoots(move);
+  const bool mayHoldLink = !move.isFile;
+  if (!root || (mayLeave && isLocal && !mayHoldLink))
+    return mayLeave || AreServedTogether(from, to);
+  const RootReach reach(session_, *root, roots_);
+  const VString &source = from.GetTarget(), &target = to.GetTarget();
+  if (!mayLeave && !(AreServedTogether(from, to) && reach.IsKept(source, target))) return false;
+  // Another server follows a link in the path of a root wherever it leads. Here, ResolveRootPath
+  // follows the administrator's, and cannot tell those of a user who works as root.
+  return isLocal ? !(mayHoldLink && reach.GetsLink(source, target))
+                 : !reach.IsOnWayToRoot(to.path, move.isDirectory);
+}
+
+// In another root a file counts as a copy, and a directory as all the files in it. Hard links that
+// stay behind could be written through those that leave, and the other way round.
+bool VirtualFileSystem::MayLeaveItsRoots(const Move& move) const {
   const uint32_t leaving = root_right::kReadFile | root_right::kDeleteFile |
                            (move.hasOtherNames ? +root_right::kWriteFile : 0) |
                            (move.isDirectory ? +root_right::kListDirectory : 0);
   const bool leavesName = move.hasOtherNames && !move.isDirectory;
-  const bool mayLeave =
-      !leavesName && HasRights(from, leaving) && HasRights(to, root_right::kCreateFile);
-  return (mayLeave || StaysInItsRoots(from, to)) && !LeadsARootAway(to, move.isDirectory) &&
-         !MovesLinkToARoot(move) && !KeepsReading(move);
+  return !leavesName && HasRights(move.from, leaving) &&
+         HasRights(move.to, root_right::kCreateFile);
 }
 
-// Who has it open, or a second name of it, would go on reading what others write into it there.
-// Only an account of his own keeps him from that.
+// Internal users have one account in common. One who has the file open, or a hard link to it, would
+// go on reading what others write into it in a root where this user may not read.
 bool VirtualFileSystem::KeepsReading(const Move& move) const {
   const UserPointer user = session_.GetUser();
   const bool isLocal = IsLocal(move.from) && IsLocal(move.to);
@@ -182,7 +199,7 @@ bool VirtualFileSystem::IsAllowed(Move move, const NamePlaces& found) const {
   move.isDirectory = S_ISDIR(found.mode);
   move.isFile = S_ISREG(found.mode);
   move.hasOtherNames = move.isDirectory || found.hasOtherNames;
-  return MayReplace(move) && IsAllowed(move);
+  return IsAllowed(move);
 }
 
 static constexpr uint32_t kReplacing = rename_flag::kOverwrite | rename_flag::kNative;
@@ -193,24 +210,20 @@ bool VirtualFileSystem::MayReplace(const Move& move) const {
   return HasRights(move.to, move.GetDeleting() | members);
 }
 
-// Finds the new name, and asks for all rights.
+// Finds the new name, and whether that may be taken from another file.
 Status VirtualFileSystem::PrepareMove(Move& move, const VString& to) const {
-  const uint32_t deleting = move.GetDeleting();
-  if (IsRootItself(move.from) || !HasRights(move.from, deleting)) return Status(EACCES);
-
+  if (IsRootItself(move.from)) return Status(EACCES);
   Status status;
   WorkOn(to, Place::NewName, move.GetCreating(), [&](const Status& found, const RealPath& at) {
     status = found;
     move.to = at;
   });
   if (!status) return status;
-  if (IsRootItself(move.to)) return Status(EACCES);
-  if (!IsLocal(move.from) && !IsAllowed(move)) return Status(EACCES);
-
   if (!MayReplace(move)) {
     move.flags &= ~kReplacing;
     move.isOverwriteRefused = true;
   }
+  if (!IsLocal(move.from) && !IsAllowed(move)) return Status(EACCES);
 
   if (!move.isDirectory) status = CheckExtension(move.to.path, msg::RenameFile);
   if (status) status = CheckCharacters(move.to.path, msg::RenameFileOrDirectory);
@@ -374,11 +387,4 @@ bool VirtualFileSystem::StaysInItsRoots(const RealPath& from, const RealPath& to
 bool VirtualFileSystem::LeadsARootAway(const RealPath& name, bool isDirectory) const {
   return !IsLocal(name) &&
          RootReach(session_, *GetRoot(name), roots_).IsOnWayToRoot(name.path, isDirectory);
-}
-
-// Of who works as root, ResolveRootPath might follow a link there as one of the administrator's.
-bool VirtualFileSystem::MovesLinkToARoot(const Move& move) const {
-  const VirtualDirectory* const root = GetRoot(move.to);
-  if (!root || move.isFile || !IsLocal(move.from) || !IsLocal(move.to)) return false;
-  return RootReach(session_, *root, roots_).GetsLink(move.from.GetTarget(), move.to.GetTarget());
 }
