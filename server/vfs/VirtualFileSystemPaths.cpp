@@ -297,12 +297,10 @@ bool VirtualFileSystem::IsLink(const VString& path) const {
 }
 
 Status VirtualFileSystem::Canonicalize(const VString& path, VString& out) {
-  std::string native;
-  if (!ToSystemPath(path, native)) return Status::FromSystemResult(false);
-  VString real;
-  VReportMessageParams error;
-  if (!VGetRealPath(native.c_str(), real, error)) return Status(error);
-  out = FromSystemPath(real);
+  PathWalk walk(path);
+  walk.FollowAll();
+  if (walk.GetError() != 0) return Status(walk.GetError());
+  out = walk.GetPath();
   return {};
 }
 

@@ -3,6 +3,7 @@
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/Paths.h"
 #include "server/interfaces/SessionLog.h"
+#include "server/vfs/PathWalk.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -87,16 +88,9 @@ Status VirtualFileSystem::CheckFileName(RealPath& at, uint32_t operation) const 
 
 // As open(2) with O_CREAT does, also follows a link to a file that doesn't exist yet.
 Status VirtualFileSystem::ResolveLastName(RealPath& at) const {
-  VString path = at.path;
-  for (int links = 0; links <= kMostLinks; ++links) {
-    if (std::string_view(path).ends_with('/')) return Status(EISDIR);
-    VString name, folder;
-    if (const Status found = Canonicalize(VSplitPath(path, name), folder); !found) return found;
-    at.target = VCombinePath(folder, name);
-    std::optional<VString> link;
-    localFiles_->ReadLink(at.target, [&](const Status&, auto text) { link = std::move(text); });
-    if (!link) return {};
-    path = (*link)[0] == '/' ? *link : VCombinePath(folder, *link);
-  }
-  return Status(ELOOP);
+  PathWalk walk(at.path);
+  walk.FollowAll();
+  if (walk.GetError() != 0 && !walk.IsLastNameMissing()) return Status(walk.GetError());
+  at.target = walk.GetPath();
+  return {};
 }
