@@ -1,4 +1,4 @@
-"""What docs/administration.md says of virtual roots, taken from there: who sees what."""
+"""What the guide says of virtual roots, taken from there: who sees what."""
 
 import concurrent.futures
 import os
@@ -20,8 +20,8 @@ class GuideRootsTest(guide.RecipesTest):
     def setUpClass(cls):
         super().setUpClass()
         follow("WebDAV that can write")
-        follow("Shells for administrators only")
-        follow("Who sees which folders")
+        follow("Shells and forwarding")
+        follow("Customers with a folder of their own")
         cls.basics = read(CONFIG)
 
     def assert_only_transfers(self, client):
@@ -49,6 +49,11 @@ class GuideRootsTest(guide.RecipesTest):
         for folder in ("/files", "/files/../dave", "/files/link", "/srv/customers/dave"):
             self.assert_gets(carol, f"{folder}/own", None)
         self.assert_only_transfers(carol)
+
+    def test_many_users_at_once(self):
+        self.serve("Users without an account")
+        for name, password in ("grace", "Graces password"), ("henry", "Henrys-password"):
+            self.assert_puts(Client(name, password), "/files/own", f"/srv/customers/{name}/own")
 
     def test_the_script_on_upload_reads_nothing_of_another_customer(self):
         self.serve("A script on upload")

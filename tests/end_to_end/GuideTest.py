@@ -1,4 +1,4 @@
-"""The recipes of docs/administration.md, taken from there: what each allows and what it forbids.
+"""The recipes of the pages in docs/, taken from there: what each allows and what it forbids.
 Those with virtual roots are in GuideRootsTest.py."""
 
 import ftplib
@@ -38,7 +38,7 @@ class GuideTest(guide.RecipesTest):
 
     def test_backup(self):
         """Restored where Tervox has just been installed."""
-        self.serve("Back up and monitor")
+        self.serve("Back up")
         fingerprints = "keyloom -l -f /usr/local/etc/tervoxd_hostkey"
         before = run(fingerprints)
         follow("Remove Tervox")
@@ -46,6 +46,24 @@ class GuideTest(guide.RecipesTest):
         run(f"tar -xPf /root/tervox.tar && systemctl start {guide.DAEMONS}")
         self.assertEqual(run(fingerprints), before)
         self.assert_gets(ann, "/etc/passwd", read("/etc/passwd"))
+
+    def test_colleagues(self):
+        self.serve("Colleagues who share a folder", typed=f"{guide.PASSWORD}\n" * 4)
+        emma, frank = Client("emma"), Client("frank")
+        write("sent", "from emma")
+        os.chmod("sent", 0o600)
+        self.assertIsNotNone(emma.sftp("mkdir plans\nput sent plans/first"), emma.errors)
+        self.assertEqual(frank.get("sftp", "/files/plans/first"), "from emma", frank.errors)
+        self.assertIsNotNone(frank.put("sftp", "plans/first", "from frank"), frank.errors)
+        self.assertEqual(emma.get("sftp", "plans/first"), "from frank", emma.errors)
+        self.assertIsNotNone(frank.sftp("rename plans/first first\nrmdir plans"), frank.errors)
+        self.assertIsNotNone(emma.sftp("rm first"), emma.errors)
+
+        self.assertEqual(emma.sftp("ls -1 /"), "sftp> ls -1 /\n/files\n")
+        self.assertIsNone(emma.get("sftp", "/home/emma/.profile"))
+        for options, command in ("", "echo in"), ("", ""), ("-W 127.0.0.1:22", ""):
+            self.assertIsNone(emma.ssh(options, command), emma.errors)
+        self.assertIsNone(ann.sftp("ls"))  # she isn't in the group
 
     def test_ftps_behind_a_firewall(self):
         self.serve("FTPS behind a firewall")
@@ -148,7 +166,8 @@ class GuideTest(guide.RecipesTest):
         key, root = tervox.make_key(), Client("root")
         run(f"install -D -m 600 -t /root/.tervox/publickey {key}.pub")
         run("chpasswd", input=f"root:{root.password}")
-        self.serve("Shells for administrators only", "Who sees which folders", "root by key alone")
+        self.serve("Shells and forwarding", "Customers with a folder of their own",
+                   "root by key alone")
         self.assertEqual(root.ssh(f"-o BatchMode=yes -i {key}"), "in\n", root.errors)
         self.assertIsNotNone(root.openssh("scp", "-i", key, f"{HOST}:/etc/shadow", "received"))
         self.assertEqual([root.get(each, "/etc/shadow") for each in root.PROTOCOLS], [None] * 3)

@@ -1,4 +1,4 @@
-"""A fresh system with Tervox installed, and an administrator who follows docs/administration.md."""
+"""A fresh system with Tervox installed, and an administrator who follows the pages in docs/."""
 
 import glob
 import os
@@ -123,8 +123,10 @@ def add_configuration(text):
 
 
 def follow(heading, typed=""):
-    """Runs the commands of that section and adds its configuration, in their order."""
-    sections = re.split(r"^##+ (.*)\n", read(f"{SOURCES}/docs/administration.md"), flags=re.M)
+    """Runs the commands of that section and adds its configuration, in their order. No two pages
+    have a heading in common."""
+    pages = "".join(map(read, glob.glob(f"{SOURCES}/docs/*.md")))
+    sections = re.split(r"^##+ (.*)\n", pages, flags=re.M)
     blocks = re.findall(r"^```(\w+)\n(.*?)^```", sections[sections.index(heading) + 1], re.M | re.S)
     assert blocks, heading
     for kind, text in blocks:
