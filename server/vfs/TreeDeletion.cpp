@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "Library/VUtils/system/Paths.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
