@@ -74,10 +74,7 @@ bool ControlConnection::MakeStep() {
 void ControlConnection::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   isReading_ = false;
   if (state_ == State::Closed) return;
-  if (status != 0 || buffer->GetDataLength() == 0) {
-    status != 0 ? Close(status) : CloseWhenIdle(0);
-    return owner_.OnClientLeft();
-  }
+  if (status != 0 || buffer->GetDataLength() == 0) return owner_.OnClientLeft(status);
   input_ = AsText(*buffer);
   Continue();
 }

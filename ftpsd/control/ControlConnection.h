@@ -16,8 +16,8 @@ class ControlConnection final : public Channel {
     virtual void OnCommand(const CommandLine& line) = 0;
     virtual void OnNegotiated(SocketStatus status) = 0;
     virtual void OnProtectionDropped() = 0;
-    virtual void OnClientLeft() = 0;            // at once; OnClosed follows
-    virtual void OnClosed(uint32_t error) = 0;  // once, and from the event loop
+    virtual void OnClientLeft(SocketStatus status) = 0;  // has ended its side; again at each read
+    virtual void OnClosed(uint32_t error) = 0;           // once, and from the event loop
 
    protected:
     ~Owner() = default;

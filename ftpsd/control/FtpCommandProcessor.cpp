@@ -104,9 +104,14 @@ void FtpCommandProcessor::Close() {
   data_.Close();
 }
 
-// A client that is killed closes both connections: the end of his data is not the end of his file.
-void FtpCommandProcessor::OnClientLeft() {
-  data_.Abort();
+// A transfer lasts as long as its data connection: small devices close both right behind a file.
+// Its end resumes the control connection, which tells the same again.
+void FtpCommandProcessor::OnClientLeft(SocketStatus status) {
+  if (data_.HasTransfer()) {
+    control_->Pause();
+    return data_.OnClientLeft();
+  }
+  status != 0 ? control_->Close(status) : control_->CloseWhenIdle(0);
 }
 
 // Some clients close the control connection behind QUIT, and go on with their transfer. The QUIT
@@ -116,7 +121,7 @@ bool FtpCommandProcessor::HasClientLeft() const {
   return control_->HasClientLeft() && (!mayHaveQuit || data_.IsAbandoned());
 }
 
-// Once QUIT has come, he may leave at any time.
+// Behind QUIT the client may leave at any time.
 bool FtpCommandProcessor::IsClientLeaving() const {
   return !hasQuit_ && control_->HasClientLeft();
 }
@@ -146,18 +151,9 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
 void FtpCommandProcessor::PutBack(const CommandLine& line) {
   const bool hasRoom = control_->PutBack(line);
   if (IsWord(line.verb, "ABOR")) return data_.Abort();  // at the end all commands come again
-  const FtpCommandEntry* const entry = FindCommand(line.verb);
-  if (hasRoom && !(entry && entry->needs & kNoReading)) return;
   hasQuit_ |= IsWord(line.verb, "QUIT");
-  control_->Pause();
-  AwaitTransfer();
-}
-
-// Looks once a second whether the client has left: no read of the control connection, which would
-// tell it, is outstanding meanwhile.
-void FtpCommandProcessor::AwaitTransfer() {
-  nextLook_.Set(1,
-                [this] { IsClientLeaving() || HasClientLeft() ? data_.Abort() : AwaitTransfer(); });
+  const FtpCommandEntry* const entry = FindCommand(line.verb);
+  if (!hasRoom || (entry && entry->needs & kNoReading)) control_->Pause();
 }
 
 void FtpCommandProcessor::TakeCommand(const CommandLine& line) {

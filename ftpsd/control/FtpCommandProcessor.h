@@ -38,7 +38,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
     kTlsIfAll = 0x2,    // where everything must be protected
     kTlsIfLogin = 0x4,  // where log-ins must
     kPath = 0x8,        // its argument is one, or ends with one
-    kNoReading = 0x10,  // until it has run: it ends the connection, or changes its layers
+    kNoReading = 0x10,  // until it has run: it changes the connection's layers
   };
   struct FtpCommandEntry {
     const char* verb;
@@ -54,7 +54,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void SendGreeting();
   void OnNegotiated(SocketStatus status) override;
   void OnProtectionDropped() override;
-  void OnClientLeft() override;
+  void OnClientLeft(SocketStatus status) override;
   void OnClosed(uint32_t error) override;
   void Logout();
   bool IsLoggedIn() const { return sink_.GetVirtualFileSystem() != nullptr; }
@@ -63,7 +63,6 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   // ---- Commands. ----
   void OnCommand(const CommandLine& line) override;
   void PutBack(const CommandLine& line);
-  void AwaitTransfer();
   void TakeCommand(const CommandLine& line);
   uint32_t FindRefusal(const FtpCommandEntry* entry) const;
 
@@ -161,7 +160,6 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   Activity activity_;
   const VUnknownPointer<ControlConnection> control_;
   FtpDataProcessor data_;
-  Deadline nextLook_;  // while nothing is read
   bool hasQuit_ = false;
   bool isEnding_ = false;
   bool isRefused_ = false;

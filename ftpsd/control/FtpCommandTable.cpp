@@ -8,7 +8,7 @@ std::span<const FtpCommandProcessor::FtpCommandEntry> FtpCommandProcessor::GetCo
   static constexpr FtpCommandEntry kTable[] = {
       {"USER", kTlsIfAll | kTlsIfLogin | kNoReading, &P::ProcessUser},
       {"PASS", kTlsIfAll | kTlsIfLogin | kNoReading, &P::ProcessPass},
-      {"QUIT", kNoReading, &P::ProcessQuit},
+      {"QUIT", 0, &P::ProcessQuit},
       {"AUTH", kNoReading, &P::ProcessAuth, "AUTH TLS\nAUTH SSL"},
       {"PBSZ", 0, &P::ProcessPbsz, "PBSZ"},
       {"PROT", kTlsIfAll, &P::ProcessProt, "PROT"},

@@ -153,7 +153,6 @@ void FtpCommandProcessor::OnTransferComplete(const VReportMessageParams& reply) 
   // reply, so the next data connection resumes the session too.
   if (control_->IsProtected()) control_->GetTlsSocket()->SendSessionTicket();
   SendReply(reply, /*isOfTransfer=*/true);
-  nextLook_.Cancel();
   control_->Resume();  // with the commands that have waited for this
 }
 

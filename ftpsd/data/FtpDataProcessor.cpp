@@ -251,18 +251,19 @@ void FtpDataProcessor::OnRead(SocketStatus status, IBuffer& block) {
   activity_.Note();
   bytesReceived_ += block.GetDataLength();
   const bool isEnd = block.GetDataLength() == 0;
-  const bool mayBreakOff = (isEnd && !connection_->HasCloseAlert()) || sink_.IsClientLeaving();
-  if (isUpload_) return mayBreakOff ? ConfirmEnd() : Store(block);
+  if (isUpload_) return isEnd && !connection_->HasCloseAlert() ? ConfirmEnd() : Store(block);
   // A client that has closed his sending side may still read. If he doesn't, a write fails.
   if (!isEnd) connection_->Read(block);
 }
 
-// A client that crashes ends all his connections, one shortly after the other. If the control
-// connection ends too, this is half a file, and the transfer is aborted meanwhile.
+// A client that crashes ends all its connections, one shortly after the other. If the control
+// connection ends too, this may be half a file.
 void FtpDataProcessor::ConfirmEnd() {
   const bool isInClear = !connection_->GetTlsSocket();
-  leaving_.SetMilliseconds(isInClear ? kMillisecondsToLeaveInClear : kMillisecondsToLeave,
-                           [this] { sink_.IsClientLeaving() ? ConfirmEnd() : Store(*block_); });
+  leaving_.SetMilliseconds(isInClear ? kMillisecondsToLeaveInClear : kMillisecondsToLeave, [this] {
+    if (!sink_.IsClientLeaving()) return Store(*block_);
+    FinishTransfer(msg::FtpTransferAborted, Status(ECONNRESET));
+  });
 }
 
 void FtpDataProcessor::Store(IBuffer& block) {
@@ -292,6 +293,13 @@ void FtpDataProcessor::FailConnection(uint32_t reply, SocketStatus cause) {
   if (isRefused_) return CloseConnection(Ending::Abort);  // the client has his reply
   FinishTransfer(reply, Status(cause));
   failureReply_ = reply;
+}
+
+// A connection that it has made before may still be on its way.
+void FtpDataProcessor::OnClientLeft() {
+  constexpr uint32_t kSecondsToArrive = 5;
+  if (!connecting_.IsSet()) return;
+  connecting_.Set(kSecondsToArrive, [this] { FailConnection(msg::FtpDataConnectionFailed); });
 }
 
 void FtpDataProcessor::Abort() {

@@ -12,8 +12,7 @@ class IFtpDataProcessorSink {
   virtual void StartDataTls(Channel& channel) = 0;
   virtual void ReportTlsNegotiation(ISslSocket& socket) = 0;
   virtual VUnknownPointer<IWrapperSocket> CreateThrottle() = 0;  // null without a limit
-  // The client has ended his control connection, and what he sent there before is still to be read.
-  virtual bool IsClientLeaving() const = 0;
+  virtual bool IsClientLeaving() const = 0;  // it has ended its control connection, without QUIT
   // A transfer, or a data connection that no transfer has used yet, went wrong.
   virtual void LogDataFailure(const VReportMessageParams& failure) = 0;
   // The last reply to a transfer command. Its file is closed.
@@ -48,8 +47,9 @@ class FtpDataProcessor final : private DataConnection::Owner {
   bool HasTransfer() const { return transfer_ != nullptr; }
   // For a client who has closed his control connection: whether he has left the transfer too.
   bool IsAbandoned() const;
-  void Abort();  // of a transfer, if there is one
-  void Close();  // the session ends
+  void OnClientLeft();  // during a transfer, which goes on if it has its connection
+  void Abort();         // of a transfer, if there is one
+  void Close();         // the session ends
 
   // The bytes of the present connection; its addresses too if the client has made it.
   void SetLogEventInfo(VLogEvent& event, bool withAddresses) const;
@@ -106,6 +106,6 @@ class FtpDataProcessor final : private DataConnection::Owner {
   bool isSent_ = false;    // all of it, and the client may still read
   bool isClosingFile_ = false;
   Deadline connecting_;  // while the transfer waits for its connection
-  Deadline leaving_;     // while the end isn't sure, or the client hasn't closed his side
+  Deadline leaving_;     // while the end isn't sure, or the client hasn't closed its side
   VUnknownPointer<IBuffer> block_;
 };

@@ -321,6 +321,24 @@ class FtpsTransferTest(ftps.FtpsTest):
             os.waitpid(sender, 0)
         self.assertEqual(self.notes(), ["UploadFailed file"] * 10)
 
+    def test_devices_that_close_both_connections(self):
+        """Right behind the data. TLS's closing alert tells that it is all."""
+        self.serve(self.note_triggers("Upload", "UploadFailed"))
+        contents = os.urandom(300_000)
+        for name in ("whole", "perhaps cut"):
+            client = self.log_in()
+            data = client.transfercmd(f"STOR {name}")
+            data.sendall(contents)
+            if name == "whole":
+                data.setblocking(False)
+                with contextlib.suppress(ssl.SSLWantReadError):
+                    data.unwrap()
+            data.close()
+            client.close()
+        self.assertEqual(self.notes(), ["Upload whole", "UploadFailed perhaps cut"])
+        for name in ("whole", "perhaps cut"):
+            self.assertTrue(self.read(name) == contents, name)
+
     def test_download_ends_after_the_client_has_closed_it(self):
         """Some clients miss the last reply when it comes together with the first."""
         self.serve(level=0)
