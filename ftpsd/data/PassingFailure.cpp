@@ -14,8 +14,6 @@ bool IsPassing(const Status& failure) {
                                    msg::FileBecameShorter,
                                    EMFILE,
                                    ENFILE,
-                                   ETXTBSY,
-                                   ENOSPC,
                                    msg::SftpChannelClosed,
                                    msg::ConnectionClosed,  // as the server has too many log-ins
                                    msg::ChannelsLeftOpen,

@@ -288,7 +288,7 @@ class FtpsTransferTest(ftps.FtpsTest):
         data.close()
         self.assertEqual(client.getline()[:3], "426")
         # He may send it all, and so comes to read the reply.
-        self.assertRaisesRegex(ftplib.error_temp, "451 Transfer failed: No space left on device",
+        self.assertRaisesRegex(ftplib.error_perm, "526 Transfer failed: No space left on device",
                                client.put, "STOR small/full", bytes(8 << 20))
         begin("aborted")
         self.assertEqual([client.ask("ABOR")[:3], client.getline()[:3]], ["426", "226"])
