@@ -2,7 +2,6 @@
 
 #include "OpenSSL/CreateSslSocket.h"
 #include "ftpsd/FtpsClientSession.h"
-#include "ftpsd/data/PassivePorts.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/logging/LogSettings.h"
@@ -20,7 +19,6 @@ void FtpSslServerUnix::AddLogTopics(const KovelConfig& config,
 
 uint32_t FtpSslServerUnix::PrepareDaemon() {
   LoadAccountModules(VString(kFtpsLogin.pamService));
-  passive_ports::Share();
   return 0;
 }
 

@@ -63,7 +63,7 @@ void FtpDataProcessor::Detach() {
 }
 
 AddressPointer FtpDataProcessor::Listen(VReportMessageParams& error) {
-  constexpr uint32_t kSecondsToUse = 60;  // a port that others may need
+  constexpr uint32_t kSecondsToUse = 60;  // other clients may need the port
   const AddressPointer address = listener_->Open(session_, error);
   isPassive_ = static_cast<bool>(address);
   wasSoughtByStranger_ = false;
@@ -102,7 +102,6 @@ void FtpDataProcessor::AwaitConnection() {
 
 void FtpDataProcessor::Accept(SocketStatus status, ISocket* socket, IInternetAddress* local,
                               IInternetAddress* peer) {
-  if (status == ETIMEDOUT) return FailConnection(msg::FtpDataConnectionFailed, status);
   if (status != 0) return FailConnection(msg::FtpTransferFailed, status);
   wasSoughtByStranger_ = false;
   transfer_ ? AwaitConnection() : connecting_.Cancel();

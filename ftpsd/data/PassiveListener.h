@@ -1,12 +1,10 @@
 #pragma once
 
-#include "Library/VUtils/loop/Deadline.h"
 #include "Library/VUtils/net/VListenSocket.h"
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "server/interfaces/IClientSession.h"
 
-// The port that a client is told by PASV or EPSV. It takes his connection, and no other. Should
-// another user need the port meanwhile, it ends with ETIMEDOUT.
+// The port that a client is told by PASV or EPSV. It takes that client's connection, and no other.
 class PassiveListener final : public VUnknown<IListenSocketSink> {
  public:
   using Accepted = std::function<void(SocketStatus status, ISocket* socket, IInternetAddress* local,
@@ -23,15 +21,11 @@ class PassiveListener final : public VUnknown<IListenSocketSink> {
   void Close();
 
  private:
-  AddressPointer OpenInRange(const IClientSession& session, uint16_t minimum, uint16_t maximum);
   AddressPointer Listen(const IInternetAddress& host, uint16_t port, VReportMessageParams& error);
-  void LookForClaim(size_t owner);
   void OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress* local,
                 IInternetAddress* peer) override;
 
   const Check isClient_;
   const Accepted accepted_;
   VUnknownPointer<VListenSocket> socket_;
-  uint16_t portOfRange_ = 0;
-  Deadline nextLook_;
 };

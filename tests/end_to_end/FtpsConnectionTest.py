@@ -1,6 +1,5 @@
 """tervox-ftpsd's connections: TLS on both channels, where data connections go, and their ends."""
 
-import concurrent.futures
 import contextlib
 import ftplib
 import itertools
@@ -236,35 +235,6 @@ class FtpsConnectionTest(ftps.FtpsTest):
                     socket.create_server(("127.0.0.1", first + 2)):
                 self.check_replies(client, ("EPSV", "425"), ("LIST", "425"))
         self.daemon.wait_for_log(f"specified range: {first} - {first + 2}")
-        client.close()
-
-        # Nobody keeps all of them.
-        hoarding = [self.log_in() for _ in range(6)]
-        for client in hoarding[:3]:
-            self.check_replies(client, ("EPSV", "229"))
-        self.user = tervox.Account()
-        other = self.log_in()
-        self.assertTrue(other.get("LIST -a"))
-        self.check_replies(hoarding[0], ("LIST", "425"))
-        self.check_replies(hoarding[1], ("LIST", "150"))
-
-        # Not by asking again and again either.
-        is_over = threading.Event()
-
-        def hoard(client):
-            while not is_over.wait(0.01):
-                client.putcmd("EPSV")
-                client.getline()
-
-        with concurrent.futures.ThreadPoolExecutor() as pool:
-            asking = [pool.submit(hoard, client) for client in hoarding[2:]]
-            try:
-                for _ in range(5):
-                    self.assertTrue(other.get("LIST -a"))
-            finally:
-                is_over.set()
-        for each in asking:
-            each.result()
 
     def test_data_goes_to_the_client_alone(self):
         self.serve(level=0)
