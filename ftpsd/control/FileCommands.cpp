@@ -120,7 +120,10 @@ void FtpCommandProcessor::ProcessSize() {
       argument_.IsEmpty() ? Status(ENOENT) : file_calls::Stat(GetFiles(), argument_, attributes);
   if (IsDirectory(attributes)) status = Status(ENOENT);
   if (!status) return ReplyFailure(status, msg::FtpSizeFailed);
-  Reply(msg::FtpSize, std::to_string(attributes.size));
+  uint64_t size = attributes.size;
+  if (isText_) status = GetTextSize(GetFiles(), argument_, size);
+  if (!status) return ReplyFailure(status, msg::FtpTextSizeFailed);
+  Reply(msg::FtpSize, std::to_string(size));
 }
 
 void FtpCommandProcessor::ProcessMdtm() {

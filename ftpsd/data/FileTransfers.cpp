@@ -20,11 +20,12 @@ static Status OpenFile(VirtualFileSystem& files, const VString& path, OpenReques
 }
 
 // Up to the block's capacity. msg::EndOfFile at the end.
-static Status ReadBlock(IFileHandle& file, uint64_t offset, IBuffer& block) {
+static Status ReadBlock(IFileHandle& file, uint64_t offset, IBuffer& block,
+                        IFileHandle::Counting counting = IFileHandle::Counting::Transfer) {
   size_t count = 0;
   const Status status =
       file_calls::Read(file, {static_cast<uint8_t*>(block.GetData()), block.GetCapacity()}, block,
-                       offset, IFileHandle::Counting::Transfer, count);
+                       offset, counting, count);
   block.SetDataLength(count);
   return status;
 }
@@ -32,6 +33,34 @@ static Status ReadBlock(IFileHandle& file, uint64_t offset, IBuffer& block) {
 static void CloseUnrecorded(IFileHandle& file) {
   file.SuppressAccessLog();
   (void)file.Close(0);  // nothing was written
+}
+
+// Moves `position` behind `left` bytes, counted as the network has them, or to the end of the file,
+// with msg::EndOfFile. One byte is left in front of a line end of which the CR alone counts.
+static Status SkipText(IFileHandle& file, uint64_t& position, uint64_t& left) {
+  const auto block = MakeObject<VBasicBuffer>(kTextBlockSize);
+  while (left > 0) {
+    const Status status = ReadBlock(file, position, *block, IFileHandle::Counting::None);
+    if (!status) return status;
+    for (const char ch : AsText(*block)) {
+      const uint64_t size = ch == '\n' ? 2 : 1;
+      if (left < size) return {};
+      left -= size;
+      ++position;
+    }
+  }
+  return {};
+}
+
+Status GetTextSize(VirtualFileSystem& files, const VString& path, uint64_t& size) {
+  FilePointer file;
+  Status status = OpenFile(files, path, {.isDownload = true}, file);
+  if (!status) return status;
+  uint64_t position = 0, left = UINT64_MAX;
+  status = SkipText(*file, position, left);
+  CloseUnrecorded(*file);
+  size = UINT64_MAX - left;
+  return status.GetId() == msg::EndOfFile ? Status() : status;
 }
 
 // ---- Opening. ----
@@ -52,8 +81,9 @@ Status FileTransferBase::OpenHandle() {
     return OpenFile(files_, request_.path, {.isDownload = true}, file_);
   }
   const auto open = [this](uint32_t flags) {
-    return OpenFile(files_, request_.path,
-                    {.flags = flags | kBlockWrite, .access = file_access::kWriteData}, file_);
+    uint32_t access = file_access::kWriteData;
+    if (request_.isText && request_.offset != 0) access |= file_access::kReadData;  // for SkipText
+    return OpenFile(files_, request_.path, {.flags = flags | kBlockWrite, .access = access}, file_);
   };
   if (request_.offset != 0) {
     const Status status = open(kOpenExisting);
@@ -79,9 +109,13 @@ Status FileTransferBase::FindPosition() {
     if (status && !request_.isText) size_ = attributes.size;
     return {};
   }
-  // The standard counts line ends as the network has them, and clients as their own files do.
-  if (request_.isText && !request_.IsUpload()) return Status(msg::FtpOffsetInvalid);
-  position_ = request_.offset;  // of an upload as SIZE has told it, in text mode as well
+  if (request_.isText) {
+    uint64_t left = request_.offset;
+    const Status found = SkipText(*file_, position_, left);
+    isInLineEnd_ = left > 0;
+    return found.GetId() == msg::EndOfFile ? Status(msg::FtpOffsetInvalid) : found;
+  }
+  position_ = request_.offset;
   return status && position_ > attributes.size ? Status(msg::FtpOffsetInvalid) : status;
 }
 
@@ -93,6 +127,12 @@ Status FileTransferBase::Close(uint32_t reason) {
 // ---- Data. ----
 
 Status Download::Move(IBuffer& block) {
+  if (std::exchange(isInLineEnd_, false)) {
+    ++position_;
+    block.SetDataLength(0);
+    block.Append("\n", 1);
+    return {};
+  }
   if (request_.isText && !text_) text_ = MakeObject<VBasicBuffer>(kTextBlockSize);
   IBuffer& read = request_.isText ? *text_ : block;
   const Status status = ReadBlock(*file_, position_, read);

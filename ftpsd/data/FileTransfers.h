@@ -6,6 +6,9 @@
 
 using FilePointer = VUnknownPointer<IFileHandle>;
 
+// The number of bytes that a download in text mode sends.
+Status GetTextSize(VirtualFileSystem& files, const VString& path, uint64_t& size);
+
 // What downloads and uploads share: the open file, and where in it the transfer begins.
 class FileTransferBase : public Transfer {
  public:
@@ -25,6 +28,7 @@ class FileTransferBase : public Transfer {
   FilePointer file_;
   std::optional<uint64_t> size_;
   uint64_t position_ = 0, end_ = 0;  // the latter as it was at the beginning
+  bool isInLineEnd_ = false;         // begins behind the CR that the network has there
 
  private:
   Status OpenHandle();

@@ -197,7 +197,7 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.write("log", b"a\n" * 10)
         client = self.log_in()
         client.voidcmd("TYPE A")
-        self.assertEqual(client.size("log"), 20)
+        self.assertEqual(client.size("log"), 30)
         client.voidcmd("TYPE I")
         client.put("APPE log", b"b")
         self.assertEqual(client.size("log"), 21)
@@ -214,14 +214,18 @@ class FtpsTransferTest(ftps.FtpsTest):
         client.put("STOR text", network)
         self.assertTrue(self.read("text") == local)
         self.assertTrue(client.get("RETR text") == network)
-        # Few clients count the line ends of the network.
-        self.assertRaisesRegex(ftplib.error_perm, "REST", client.get, "RETR text", 3)
-        # Scripts go on with an upload where SIZE has told them to, in the mode that each log-in has.
+        # Sizes and offsets count the line ends of the network.
+        self.assertEqual(client.size("text"), len(network))
+        for offset in (1, 2, 3, 100_000, 100_001, 100_002, 100_003, len(network)):
+            self.assertTrue(client.get("RETR text", offset) == network[offset:], offset)
+        self.assertRaisesRegex(ftplib.error_perm, "REST", client.get, "RETR text", len(network) + 1)
         for command, uses_rest in ("STOR text", True), ("APPE text", False):
             os.truncate(f"{self.user.home}/text", 70_002)
             size = client.size("text")
-            client.put(command, local[size:].replace(b"\n", b"\r\n"), size if uses_rest else None)
+            client.put(command, network[size:], size if uses_rest else None)
             self.assertTrue(self.read("text") == local, command)
+        client.put("STOR text", network[2:], 2)  # between CR and LF
+        self.assertTrue(self.read("text") == local)
 
     def test_listings_for_clients_that_leave(self):
         self.serve(level=0)
