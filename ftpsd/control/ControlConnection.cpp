@@ -110,9 +110,12 @@ void ControlConnection::OnConnect(void*, SocketStatus status) {
 }
 
 void ControlConnection::EndTls() {
-  // Only when the reply has passed a throttle may the alert follow it.
+  // lftp takes a closing alert that it reads together with the reply for the end of the connection.
+  constexpr uint32_t kMillisecondsBehindReply = 200;
   switchTls_ = [this] {
-    GetTlsSocket()->ShutdownSsl(nullptr, tls_shutdown::kSendAlert | tls_shutdown::kFreeSession);
+    closingAlert_.SetMilliseconds(kMillisecondsBehindReply, [this] {
+      GetTlsSocket()->ShutdownSsl(nullptr, tls_shutdown::kSendAlert | tls_shutdown::kFreeSession);
+    });
   };
   Continue();
 }

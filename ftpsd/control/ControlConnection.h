@@ -74,6 +74,7 @@ class ControlConnection final : public Channel {
   int writesOutstanding_ = 0;
 
   std::function<void()> switchTls_;  // begins or ends TLS, once the replies are written
+  Deadline closingAlert_;
   bool isSwitching_ = false;
   bool isProtected_ = false;
 };

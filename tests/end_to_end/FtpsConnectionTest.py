@@ -189,6 +189,8 @@ class FtpsConnectionTest(ftps.FtpsTest):
                 client.prot_p()
         for mode in ("active", "passive"):
             self.assertEqual(self.curl("file", "--ftp-ssl-ccc", "--ftp-ssl-ccc-mode", mode), b"data")
+        for _ in range(5):
+            self.lftp("set ftp:ssl-use-ccc yes; cat file")
 
     def test_reload_takes_a_new_certificate(self):
         self.serve()
