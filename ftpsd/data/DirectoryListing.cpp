@@ -1,7 +1,6 @@
 #include "ftpsd/data/DirectoryListing.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <tuple>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
@@ -14,9 +13,8 @@
 #include "server/vfs/ListingLine.h"
 
 static constexpr size_t kBytesPerWrite = 16 * 1024;
-// Folders with more names come in the disk's order: what is sorted is held in memory. Who asks for
-// the newest ones, perhaps to delete the others, isn't given that.
-static constexpr size_t kMostSorted = 20'000, kMostByTime = 100'000;
+// What is sorted is held in memory. Folders with more names come in the disk's order.
+static constexpr size_t kMostSorted = 1'000'000;
 
 Status DirectoryListing::Open() {
   // MLSD is given a directory, whatever characters its name has.
@@ -72,7 +70,6 @@ std::string_view DirectoryListing::TakePattern(std::string_view path) {
 Status DirectoryListing::Move(IBuffer& block) {
   while (entries_ && lines_.size() < kBytesPerWrite) {
     const DirectoryEntry* const entry = NextEntry();
-    if (isByTime_ && sorted_.size() == kMostByTime) return Status(EOVERFLOW);
     if (!entry) break;
     AddEntry(*entry);
   }
@@ -103,13 +100,12 @@ const DirectoryEntry* DirectoryListing::NextEntry() {
 void DirectoryListing::ReadSorted() {
   static constexpr SSH2::SftpAttribTime kNoTime;
   isSortedRead_ = true;
-  const size_t most = isByTime_ ? kMostByTime : kMostSorted;
-  while (sorted_.size() < most) {
+  while (sorted_.size() < kMostSorted) {
     const DirectoryEntry* const entry = entries_->Next();
     if (!entry) break;
     sorted_.push_back(*entry);
   }
-  if (sorted_.size() == most) return;
+  if (sorted_.size() == kMostSorted) return;
   std::ranges::sort(sorted_, {}, [this](const DirectoryEntry& entry) {
     const auto& [seconds, nanoseconds] = isByTime_ ? entry.attributes.modifyTime : kNoTime;
     return std::tuple(~seconds, ~nanoseconds, std::string_view(entry.name));  // the newest first

@@ -8,7 +8,7 @@
 #include "server/vfs/DirectoryReader.h"
 
 // The lines of LIST, NLST or MLSD: of a directory, of its names that match a pattern, or of one
-// file. That of MLSD is read as the client takes it, the others come in the order of `ls`.
+// file. They are sorted by name, or as the options of `ls` say.
 class DirectoryListing final : public Transfer {
  public:
   DirectoryListing(VirtualFileSystem& files, const TransferRequest& request,
