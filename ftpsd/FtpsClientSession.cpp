@@ -54,22 +54,13 @@ void FtpsClientSession::ReportTlsNegotiation(ISslSocket& socket) {
 
 // ---- Logging in. ----
 
-// Who logs off and on again would keep the rules that there were when he came first.
-bool FtpsClientSession::MustComeAnew() {
-  const bool mustLeave = hasLoggedOff_ && GetServer()->IsOutdated();
-  if (mustLeave) processor_->EndService(msg::FtpServiceNotAvailable);
-  return mustLeave;
-}
-
 void FtpsClientSession::Login(const VUnicodeString& user, const VString& password) {
-  if (MustComeAnew()) return;
   loginMethod_ = "password";
   ContinueLogin(LogInWithPassword(user, password, kFtpsLogin));
 }
 
 void FtpsClientSession::LoginWithCertificate(const VUnicodeString& user,
                                              const PeerCertificateStatus& certificate) {
-  if (MustComeAnew()) return;
   loginMethod_ = "certificate";
   if (!NameUser(user)) return ContinueLogin({LoginOutcome::NameDenied});
   if (!certificate.trusted) {
@@ -161,7 +152,6 @@ void FtpsClientSession::DisconnectFilteredUser(const VReportMessageParams&) {
 
 void FtpsClientSession::Logout() {
   if (std::exchange(isAdmitted_, false)) {
-    hasLoggedOff_ = true;
     FireLogoutTriggers();
     GetUser()->AuditLogout(*this);
   }

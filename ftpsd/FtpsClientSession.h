@@ -23,7 +23,6 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
   VUnicodeString GetProtocolNames() const override;
 
  private:
-  bool MustComeAnew();
   // CommonClientSession
   void StartProtocol() override { StartProcessor(/*isRefused=*/false); }
   void OnUserAllowed() override;
@@ -54,6 +53,5 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
   const char* loginMethod_ = nullptr;
   bool wasGuess_ = false;                     // the log-in that was refused last
   bool isAdmitted_ = false;                   // the user's log-in triggers have run
-  bool hasLoggedOff_ = false;                 // at least once
   VUnknownPointer<VirtualFileSystem> files_;  // while he is logged in
 };

@@ -172,11 +172,6 @@ void VServerUnix::KeepSession() {
   isKept_ = true;
 }
 
-bool VServerUnix::IsOutdated() {
-  return masterPid_ != getpid() &&
-         (masterPid_ != getppid() || GetGlobalData().GetReloadCount() != reloads_);
-}
-
 void VServerUnix::RunLoop() {
   while (!MayStop()) {
     int error;
@@ -232,7 +227,6 @@ int VServerUnix::GetLongestWait() const {
 
 void VServerUnix::Reload() {
   if (ReloadConfiguration() == 0) {
-    GetGlobalData().CountReload();
     Report(topic::kInformation, msg::ConfigurationChanged, GetProductTitle());
     UpdatePidFile();
     RemoteOutage::ForgetAll();
@@ -413,7 +407,6 @@ void VServerUnix::ReleaseSession() {
 // Deferred calls, timers, log queues, children and triggers of the master stay with the master: the
 // copies that fork has made of them are dropped.
 void VServerUnix::BeginSessionProcess() {
-  reloads_ = GetGlobalData().GetReloadCount();
   setsid();  // the system shares the processors between such groups, and then within each
   selector_->ResetAfterFork();
   timers_ = MakeObject<VTimerQueue>();

@@ -34,7 +34,6 @@ class VServerUnix : public VServer {
   bool IsTerminating() const override;
   void KeepSession() override;
   void ReleaseSession() override;
-  bool IsOutdated() override;
 
  protected:
   // ---- Hooks for a daemon. ----
@@ -89,8 +88,7 @@ class VServerUnix : public VServer {
   VUnknownPointer<VTimerQueue> timers_;
   bool isTerminating_ = false;
   bool stopRequested_ = false;
-  uint32_t reloads_ = 0;  // that a session knows of
-  bool isKept_ = false;   // its client has logged in
+  bool isKept_ = false;  // its client has logged in
   VFileTime lingersSince_ = 0;
   bool hasLeft_ = false;  // a session's client, or he was refused: it counts as no connection
   uint32_t stopReason_ = 0;

@@ -37,8 +37,6 @@ class ITervox {
   virtual void KeepSession() {}
   // He has logged off, and the connection is a stranger's again.
   virtual void ReleaseSession() {}
-  // The daemon that began this process has ended, or goes by other rules since.
-  virtual bool IsOutdated() { return false; }
 
   // Has the access lists follow the accounts; see AccessControlList::ResolveEntries. To be called
   // before anything depends on a user's rights.

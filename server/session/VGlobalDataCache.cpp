@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <cwchar>
 #include <span>
@@ -111,7 +110,6 @@ static constexpr size_t kMostLeaving = 16384;
 static constexpr size_t kMostGuesses = 2048;  // beyond that they don't wait for each other
 
 struct VGlobalDataCache::Data {
-  std::atomic<uint32_t> reloads;
   FailedLogins failed[kHostLimit];
   BannedHost banned[kHostLimit];
   size_t bannedEnd;  // behind the last entry that was ever taken: each connection looks at them
@@ -357,14 +355,6 @@ void VGlobalDataCache::ForgetStranger(pid_t pid) {
             Stranger());
   std::ranges::replace(data_->leaving, pid, 0);
   ForgetGuess(pid);
-}
-
-void VGlobalDataCache::CountReload() {
-  ++data_->reloads;
-}
-
-uint32_t VGlobalDataCache::GetReloadCount() const {
-  return data_->reloads;
 }
 
 void VGlobalDataCache::Add(const VString& address, time_t time) {

@@ -64,10 +64,6 @@ class VGlobalDataCache final : public ITemporaryBans {
   bool KeepStranger(pid_t pid);
   void RemoveStranger(pid_t pid);
 
-  // How often the daemon has read its configuration since it began.
-  void CountReload();
-  uint32_t GetReloadCount() const;
-
   // Each with a lock of their own.
   LogAccounts& GetLogAccounts() { return logAccounts_; }
   LogAccounts& GetRootLogAccounts() { return rootLogAccounts_; }  // of remote roots' own files

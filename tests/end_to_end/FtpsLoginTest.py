@@ -90,15 +90,6 @@ class FtpsLoginTest(ftps.FtpsTest):
             self.assertEqual(client.getline(), "421 Timeout, closing control connection.")
         self.assertEqual(waiting.getline(), "425 Failed to establish data connection.")
 
-    def test_rules_of_before_a_reload_end_with_the_log_in(self):
-        self.serve()
-        client = self.log_in()
-        client.login(self.user.name, self.user.password)
-        self.check_replies(client, ("USER nobody", "331"))
-        self.daemon.reload(f"AccessControl {{ Login {{ DenyUsers{{{self.user.name}}} }} }}")
-        self.assertRegex(client.try_password(self.user.name, self.user.password), "^421")
-        self.assertTrue(client.is_closed())
-
     def test_second_user_has_nothing_of_the_first(self):
         self.user, second = Account(), Account()
         own = self.subconfigure(self.user, f"""
