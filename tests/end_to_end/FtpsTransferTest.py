@@ -171,7 +171,7 @@ class FtpsTransferTest(ftps.FtpsTest):
         with subprocess.Popen([f"{self.user.home}/program", "600"]) as process:
             reply = client.ask("STOR program")
             process.kill()
-        self.assertEqual(reply, "450 File unavailable: Text file busy")
+        self.assertEqual(reply, "550 File unavailable: Text file busy")
 
     def test_beyond_4_gib(self):
         self.serve()
