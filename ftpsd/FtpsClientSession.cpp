@@ -186,7 +186,8 @@ VUnicodeString FtpsClientSession::GetProtocolNames() const {
 // ---- The end. ----
 
 bool FtpsClientSession::IsEnding() const {
-  return CommonClientSession::IsEnding() || (processor_ && processor_->HasClientLeft());
+  if (CommonClientSession::IsEnding()) return true;
+  return processor_ && processor_->HasClientLeft() && !processor_->HasTransfer();
 }
 
 void FtpsClientSession::Terminate(const VReportMessageParams& reason) {

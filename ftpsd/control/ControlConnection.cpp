@@ -2,7 +2,6 @@
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
-#include "Library/VUtils/net/TcpState.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "ftpsd/protocol/LineEnds.h"
 
@@ -128,10 +127,6 @@ void ControlConnection::OnSslShutdown(void*, SocketStatus status) {
 }
 
 // ---- The end. ----
-
-bool ControlConnection::HasClientLeft() const {
-  return HasPeerHungUp(GetPlainSocket());
-}
 
 void ControlConnection::CloseWhenIdle(uint32_t error) {
   if (IsClosing()) return;

@@ -31,7 +31,6 @@ class ControlConnection final : public Channel {
   // For a command that must wait: it comes again after Resume, before those behind it. The answer
   // is whether there is room for more.
   bool PutBack(const CommandLine& line);
-  bool HasPutBack() const { return !putBack_.empty() || !next_.empty(); }
   void Send(const std::string& reply);  // dropped during a handshake, and once it is closing
 
   // When the replies are written. What the client has sent in clear until then is dropped.
@@ -43,7 +42,6 @@ class ControlConnection final : public Channel {
   void CloseWhenIdle(uint32_t error);
   void Close(uint32_t error);
   bool IsClosing() const { return state_ != State::Open; }
-  bool HasClientLeft() const;  // asks the system, for a command that keeps the loop from running
 
  private:
   enum class State { Open, Draining, ShuttingDown, Closed };

@@ -4,6 +4,7 @@
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/log/VersionText.h"
+#include "Library/VUtils/net/TcpState.h"
 #include "ftpsd/data/PassingFailure.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "ftpsd/protocol/Words.h"
@@ -18,7 +19,8 @@ FtpCommandProcessor::FtpCommandProcessor(ISocket& socket, const FtpsListenSocket
       session_(session),
       sink_(sink),
       control_(MakeObject<ControlConnection>(socket, static_cast<Owner&>(*this), activity_)),
-      data_(*this, session, activity_, settings.encryption == EncryptionLevel::All) {}
+      connector_(*this, session, settings.encryption == EncryptionLevel::All),
+      data_(*this, connector_, activity_) {}
 
 VReportMessageParams GetFtpGreeting() {
   const VUnicodeString configured = GetServerConfig()->FTPSIdentVersion;
@@ -35,7 +37,7 @@ void FtpCommandProcessor::Start(bool isRefused) {
   if (!settings_.isImplicit) return SendGreeting();
   if (settings_.certificate) {
     // Old clients don't ask for it.
-    data_.SetProtected(settings_.encryption == EncryptionLevel::All);
+    connector_.SetProtected(settings_.encryption == EncryptionLevel::All);
     return control_->BeginTls(*settings_.certificate, settings_.GetControlTlsFlags());
   }
   Log(topic::kError, VReportMessageParams(msg::FtpNoControlCertificate));
@@ -80,7 +82,7 @@ void FtpCommandProcessor::OnProtectionDropped() {
 // The next user must get neither a data connection nor an offset that was meant for this one.
 void FtpCommandProcessor::Logout() {
   data_.Abort();
-  data_.Detach();
+  connector_.Reset();
   restartOffset_ = 0;
   sink_.Logout();
 }
@@ -109,21 +111,13 @@ void FtpCommandProcessor::Close() {
 void FtpCommandProcessor::OnClientLeft(SocketStatus status) {
   if (data_.HasTransfer()) {
     control_->Pause();
-    return data_.OnClientLeft();
+    return connector_.OnClientLeft();
   }
   status != 0 ? control_->Close(status) : control_->CloseWhenIdle(0);
 }
 
-// Some clients close the control connection behind QUIT, and go on with their transfer. The QUIT
-// may not have been read yet.
 bool FtpCommandProcessor::HasClientLeft() const {
-  const bool mayHaveQuit = data_.HasTransfer() || control_->HasPutBack();
-  return control_->HasClientLeft() && (!mayHaveQuit || data_.IsAbandoned());
-}
-
-// Behind QUIT the client may leave at any time.
-bool FtpCommandProcessor::IsClientLeaving() const {
-  return !hasQuit_ && control_->HasClientLeft();
+  return !hasQuit_ && HasPeerHungUp(control_->GetPlainSocket());
 }
 
 void FtpCommandProcessor::OnClosed(uint32_t error) {

@@ -29,7 +29,8 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
 
   const Activity& GetActivity() const { return activity_; }
   bool HasUsedTls() const { return hasUsedTls_; }
-  bool HasClientLeft() const;
+  bool HasClientLeft() const override;
+  bool HasTransfer() const { return data_.HasTransfer(); }  // which goes on without the client
   bool IsEnding() const { return isEnding_ || control_->IsClosing(); }
 
  private:
@@ -150,7 +151,6 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void StartDataTls(Channel& channel) override;
   void ReportTlsNegotiation(ISslSocket& socket) override { sink_.ReportTlsNegotiation(socket); }
   VUnknownPointer<IWrapperSocket> CreateThrottle() override { return sink_.CreateThrottle(); }
-  bool IsClientLeaving() const override;
   void LogDataFailure(const VReportMessageParams& failure) override { LogCommandEvent(failure); }
   void OnTransferComplete(const VReportMessageParams& reply) override;
 
@@ -159,6 +159,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   IFtpCommandProcessorSink& sink_;
   Activity activity_;
   const VUnknownPointer<ControlConnection> control_;
+  DataConnector connector_;
   FtpDataProcessor data_;
   bool hasQuit_ = false;
   bool isEnding_ = false;

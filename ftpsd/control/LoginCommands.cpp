@@ -94,7 +94,7 @@ void FtpCommandProcessor::ProcessAuth() {
   hasBufferSize_ = false;
   // Clients from before PROT say so here.
   const std::string mechanism = ToUpper(argument_);
-  data_.SetProtected(mechanism == "SSL" || mechanism == "TLS-P");
+  connector_.SetProtected(mechanism == "SSL" || mechanism == "TLS-P");
   Reply(msg::FtpAuthAccepted, argument_);
   control_->BeginTls(*settings_.certificate, settings_.GetControlTlsFlags());
 }
@@ -111,7 +111,7 @@ void FtpCommandProcessor::ProcessProt() {
   if (!hasBufferSize_ && !control_->IsProtected()) return Reply(msg::FtpBufferSizeFirst);
   const std::string level = ToUpper(argument_);
   if (level != "C" && level != "P") return Reply(msg::FtpProtectionNotSupported);
-  data_.SetProtected(level == "P");
+  connector_.SetProtected(level == "P");
   Reply(msg::FtpProtectionSet, level);
 }
 

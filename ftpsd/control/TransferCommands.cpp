@@ -19,13 +19,13 @@ static const char* ListFamilies() {
 // ---- Passive. ----
 
 void FtpCommandProcessor::ProcessPasv() {
-  data_.Detach();
+  connector_.Reset();
   if (isEpsvAll_) return Reply(msg::FtpPasvAfterEpsvAll);
   const AddressPointer listening = OpenPassiveListener(msg::FtpPasvFailed);
   if (!listening) return;
   const AddressPointer address = FindAnnouncedAddress(listening);
   if (address->GetFamily() != AF_INET) {
-    data_.Detach();
+    connector_.Reset();
     return Reply(msg::FtpPasvOverIPv6);
   }
   const void* host = nullptr;
@@ -52,7 +52,7 @@ AddressPointer FtpCommandProcessor::FindAnnouncedAddress(const AddressPointer& l
 }
 
 void FtpCommandProcessor::ProcessEpsv() {
-  data_.Detach();
+  connector_.Reset();
   if (IsWord(argument_, "ALL")) {
     isEpsvAll_ = true;
     return Reply(msg::FtpEpsvAllOkay);
@@ -71,7 +71,7 @@ void FtpCommandProcessor::ProcessEpsv() {
 
 AddressPointer FtpCommandProcessor::OpenPassiveListener(uint32_t failureReply) {
   VReportMessageParams error;
-  const AddressPointer listening = data_.Listen(error);
+  const AddressPointer listening = connector_.Listen(error);
   if (!listening) {
     LogCommandEvent(error);
     Reply(failureReply);
@@ -82,7 +82,7 @@ AddressPointer FtpCommandProcessor::OpenPassiveListener(uint32_t failureReply) {
 // ---- Active. ----
 
 void FtpCommandProcessor::ProcessPort() {
-  data_.Detach();
+  connector_.Reset();
   const auto parsed = ParsePortArgument(argument_);
   const AddressPointer address = parsed ? parsed->Create() : AddressPointer();
   if (!address) return Reply(msg::FtpPortSyntaxInvalid);
@@ -91,7 +91,7 @@ void FtpCommandProcessor::ProcessPort() {
 }
 
 void FtpCommandProcessor::ProcessEprt() {
-  data_.Detach();
+  connector_.Reset();
   const auto parsed = ParseEprtArgument(argument_);
   if (!parsed) return Reply(msg::FtpEprtSyntaxInvalid);
   const AddressPointer address = parsed->Create();
@@ -108,7 +108,7 @@ void FtpCommandProcessor::SetActiveTarget(const AddressPointer& address, uint32_
   const AddressPointer client = session_.GetClientAddress();
   if (!IsSameHost(*address, *client)) return Reply(msg::FtpDataAddressDiffers);
   if (address->GetPort() < IPPORT_RESERVED) return Reply(msg::FtpPortSyntaxInvalid);
-  data_.SetTarget(WithPort(*client, address->GetPort()));
+  connector_.SetTarget(WithPort(*client, address->GetPort()));
   Reply(reply);
 }
 
@@ -131,7 +131,7 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
     const uint64_t offset = std::exchange(restartOffset_, 0);
     if (kind != TransferKind::Appe) request.offset = offset;
   }
-  if (const uint32_t refusal = data_.GetRefusal()) return Reply(refusal);
+  if (const uint32_t refusal = connector_.GetRefusal()) return Reply(refusal);
   std::shared_ptr<Transfer> transfer;
   if (request.IsListing()) {
     transfer = std::make_shared<DirectoryListing>(GetFiles(), request, encoding_);
@@ -140,7 +140,7 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
   } else {
     transfer = std::make_shared<Download>(GetFiles(), request);
   }
-  SendReply(data_.PrepareTransfer(std::move(transfer), request.IsUpload()), /*isOfTransfer=*/true);
+  SendReply(data_.PrepareTransfer(std::move(transfer)), /*isOfTransfer=*/true);
   data_.StartTransfer();
 }
 

@@ -18,21 +18,21 @@ void DataConnection::Read(IBuffer& block) {
 }
 
 void DataConnection::OnConnect(void*, SocketStatus status) {
-  if (owner_) owner_->OnConnected(status);
+  if (maker_) maker_->OnConnected(status);
 }
 
 void DataConnection::OnRead(void*, SocketStatus status, IBuffer* block) {
   isReading_ = false;
-  if (owner_ && !isFinishing_) return owner_->OnRead(status, *block);
+  if (user_ && !isFinishing_) return user_->OnRead(status, *block);
   if (status == 0 && block->GetDataLength() > 0 && !isClosed_) Read(*block);
-  // Of what has left, nobody knows whether he got it: a reset acknowledges nothing.
+  // Whether the client got what has left this machine, nobody knows: a reset acknowledges nothing.
   constexpr uint64_t kCloseAlert = 100;
   hasLostData_ = status == ECONNRESET && GetUnsentBytes(GetPlainSocket()) > kCloseAlert;
   CloseWhenDone();
 }
 
 void DataConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {
-  if (owner_) owner_->OnWritten(status, bytes);
+  if (user_) user_->OnWritten(status, bytes);
 }
 
 void DataConnection::Finish() {
@@ -41,8 +41,8 @@ void DataConnection::Finish() {
 }
 
 void DataConnection::Discard(IBuffer& block) {
-  owner_ = nullptr;
-  isShutDown_ = true;  // there is nothing to tell him here
+  user_ = nullptr;
+  isShutDown_ = true;  // there is nothing to tell the client here
   Read(block);
 }
 
@@ -53,13 +53,14 @@ void DataConnection::OnShutdown(SocketStatus) {
 
 void DataConnection::CloseWhenDone() {
   if (!isShutDown_ || isReading_) return;
-  Owner* const owner = owner_;
+  User* const user = user_;
   Abort();
-  if (owner) owner->OnFinished();
+  if (user) user->OnFinished();
 }
 
 void DataConnection::Abort() {
   const auto self = VUnknownPointer<DataConnection>::Retain(this);
-  owner_ = nullptr;
+  maker_ = nullptr;
+  user_ = nullptr;
   if (!std::exchange(isClosed_, true)) CloseSockets();
 }

@@ -2,21 +2,29 @@
 
 #include "ftpsd/data/Channel.h"
 
-// One data connection. Its owner hears nothing more once he has ended it.
+// One data connection. A DataConnector makes it, and a transfer uses it. Neither hears anything
+// more once it has ended the connection.
 class DataConnection final : public Channel {
  public:
-  class Owner {
+  class Maker {
    public:
     virtual void OnConnected(SocketStatus status) = 0;  // Connect or StartTls has ended
+
+   protected:
+    ~Maker() = default;
+  };
+  class User {
+   public:
     virtual void OnRead(SocketStatus status, IBuffer& block) = 0;
     virtual void OnWritten(SocketStatus status, uint64_t bytes) = 0;
     virtual void OnFinished() = 0;  // Finish has ended
 
    protected:
-    ~Owner() = default;
+    ~User() = default;
   };
 
-  DataConnection(ISocket& socket, Owner& owner) : Channel(socket), owner_(&owner) {}
+  DataConnection(ISocket& socket, Maker& maker) : Channel(socket), maker_(&maker) {}
+  void SetUser(User& user) { user_ = &user; }
 
   void Connect(IInternetAddress& address) { GetSocket().Connect(nullptr, &address); }
   void Read(IBuffer& block);
@@ -26,13 +34,13 @@ class DataConnection final : public Channel {
   bool HasLostData() const { return hasLostData_; }
   bool HasCloseAlert() const { return hasCloseAlert_; }  // TLS's, which came with the last read
 
-  // Tells the client that he has all the data, and ends when he has closed his side. The socket
-  // stays until then, or until Abort: closed under what he still sends, it would drop what the
-  // system hasn't sent yet.
+  // Tells the client that it has all the data, and ends when the client has closed its side. The
+  // socket stays until then, or until Abort: closed under what the client still sends, it would
+  // drop what the system hasn't sent yet.
   void Finish();
-  void Leave() { owner_ = nullptr; }  // which is of no interest to its owner
-  // For a client whose data can't be stored. He may send it to its end, and then reads why: hung up
-  // on, most clients tell of that alone.
+  void Leave() { user_ = nullptr; }  // the user wants to hear nothing more
+  // For a client whose data can't be stored. It may send all of it, and then reads why: if the
+  // connection is reset, most clients tell of that alone.
   void Discard(IBuffer& block);
   void Abort();
 
@@ -44,7 +52,8 @@ class DataConnection final : public Channel {
   void OnCloseNotify() override { hasCloseAlert_ = true; }
   void CloseWhenDone();
 
-  Owner* owner_;
+  Maker* maker_;
+  User* user_ = nullptr;
   bool hasCloseAlert_ = false;
   bool hasLostData_ = false;
   bool isReading_ = false;

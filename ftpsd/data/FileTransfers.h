@@ -48,6 +48,7 @@ class Download final : public FileTransferBase {
 class Upload final : public FileTransferBase {
  public:
   using FileTransferBase::FileTransferBase;
+  bool IsUpload() const override { return true; }
   Status Move(IBuffer& block) override;
 
  private:

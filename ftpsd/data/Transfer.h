@@ -26,6 +26,7 @@ class Transfer {
   virtual Status Open() = 0;  // nothing is left to close after a failure
   // Of the file that is open to be sent as it is. Clients show their progress by it.
   virtual std::optional<uint64_t> GetSize() const { return {}; }
+  virtual bool IsUpload() const { return false; }
   virtual bool IsOfFile() const { return false; }  // whose end has a record of its own in the log
   // A download or a listing fills the block, which may grow; an upload stores it. msg::EndOfFile
   // when all is done, which for an upload is after an empty block.

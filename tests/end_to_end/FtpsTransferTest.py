@@ -227,12 +227,11 @@ class FtpsTransferTest(ftps.FtpsTest):
         client.put("STOR text", network[2:], 2)  # between CR and LF
         self.assertTrue(self.read("text") == local)
 
-    def test_listings_for_clients_that_leave(self):
+    def test_listing_for_a_client_that_closes_its_control_connection(self):
+        """Behind QUIT, and goes on reading."""
         self.serve(level=0)
         for name in range(200):
             self.write(f"file{name}")
-
-        # One may close his control connection behind QUIT and go on reading.
         client = self.log_in(tls=False)
         with socket.create_connection(client.makepasv(), 60) as data, data.makefile() as names:
             client.voidcmd("NOOP")
@@ -242,19 +241,6 @@ class FtpsTransferTest(ftps.FtpsTest):
             client.close()
             os.kill(session, signal.SIGCONT)
             self.assertEqual(len(names.readlines()), 200)
-        wait_for(lambda: not self.daemon.sessions(), "the end of the session")
-
-        # For one who is gone, nothing is searched.
-        client = self.log_in(tls=False)
-        address = client.makepasv()
-        client.sock.sendall(b"NLST none*\r\nQUIT\r\n")
-        client.getline()
-        (session,) = self.daemon.sessions()
-        os.kill(session, signal.SIGSTOP)
-        socket.create_connection(address, 60).close()
-        client.close()
-        os.kill(session, signal.SIGCONT)
-        self.daemon.wait_for_log("526 Transfer failed|426 Connection closed")
 
     def test_small_uploads_lose_no_byte(self):
         self.serve("LogTopicDebug no")

@@ -1,0 +1,182 @@
+#include "ftpsd/data/DataConnector.h"
+
+#include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/net/ProcessNetwork.h"
+#include "OpenSSL/ISocketCredentials.h"
+#include "OpenSSL/TlsMessages.h"
+#include "ftpsd/protocol/FtpMessages.h"
+#include "server/vfs/Status.h"
+
+DataConnector::DataConnector(IFtpDataProcessorSink& sink, const IClientSession& session,
+                             bool needsProtection)
+    : sink_(sink),
+      session_(session),
+      needsProtection_(needsProtection),
+      listener_(MakeObject<PassiveListener>(std::bind_front(&DataConnector::IsClient, this),
+                                            std::bind_front(&DataConnector::Accept, this))) {}
+
+// ---- Preparing. ----
+
+void DataConnector::SetProtected(bool isProtected) {
+  if (std::exchange(isProtected_, isProtected) == isProtected || !connection_) return;
+  // The client has connected already, for the protection that was in force then.
+  if (connection_->GetTlsSocket()) return Fail(msg::FtpDataConnectionFailed);
+  Protect();
+}
+
+AddressPointer DataConnector::Listen(VReportMessageParams& error) {
+  constexpr uint32_t kSecondsToUse = 60;  // other clients may need the port
+  const AddressPointer address = listener_->Open(session_, error);
+  if (!address) return {};
+  state_ = State::Prepared;
+  wasSoughtByStranger_ = false;
+  limit_.Set(kSecondsToUse, [this] { Fail(msg::FtpDataConnectionFailed, ETIMEDOUT); });
+  return address;
+}
+
+void DataConnector::SetTarget(const AddressPointer& address) {
+  target_ = address;
+  state_ = State::Prepared;
+}
+
+void DataConnector::Reset() {
+  limit_.Cancel();
+  listener_->Close();
+  if (const auto connection = Take()) connection->Abort();
+  done_ = nullptr;
+  target_.Release();
+  failureReply_ = 0;
+  local_.Release();
+  peer_.Release();
+}
+
+uint32_t DataConnector::GetRefusal() const {
+  if (failureReply_ != 0) return failureReply_;
+  // What a refused transfer still waits for is not for the next one.
+  if (state_ == State::Unprepared || done_) return msg::FtpPortOrPasvFirst;
+  return needsProtection_ && !isProtected_ ? msg::FtpDataNeedsProtection : 0;
+}
+
+// ---- Connecting. ----
+
+void DataConnector::Await(Done done) {
+  done_ = std::move(done);
+  if (IsReady()) return OnReady();
+  LimitTime();
+  if (target_) Connect();
+}
+
+void DataConnector::AwaitClient(Done done) {
+  if (target_) return Reset();
+  done_ = std::move(done);
+  if (IsReady()) OnReady();
+}
+
+// The client has as long as for its log-in. If another address has connected, that may be the
+// client too, by another way, and it wants to hear why nothing begins.
+void DataConnector::LimitTime() {
+  constexpr uint32_t kSecondsBesideStranger = 5;
+  if (wasSoughtByStranger_) {
+    return limit_.Set(kSecondsBesideStranger, [this] { Fail(msg::FtpDataFromStranger); });
+  }
+  limit_.Set(static_cast<uint32_t>(GetServerConfig()->AuthenticationTimeout),
+             [this] { Fail(msg::FtpDataConnectionFailed, ETIMEDOUT); });
+}
+
+// A connection that the client has made before may still be on its way.
+void DataConnector::OnClientLeft() {
+  constexpr uint32_t kSecondsToArrive = 5;
+  if (done_) limit_.Set(kSecondsToArrive, [this] { Fail(msg::FtpDataConnectionFailed); });
+}
+
+// A stranger may try all ports, and must not take the client's connection away.
+bool DataConnector::IsClient(const IInternetAddress& peer) {
+  const bool isClient = IsSameHost(peer, *session_.GetClientAddress());
+  if (!isClient && !std::exchange(wasSoughtByStranger_, true) && done_) LimitTime();
+  return isClient;
+}
+
+void DataConnector::Accept(SocketStatus status, ISocket* socket, IInternetAddress* local,
+                           IInternetAddress* peer) {
+  if (status != 0) return Fail(msg::FtpTransferFailed, status);
+  wasSoughtByStranger_ = false;
+  limit_.Cancel();
+  if (done_) LimitTime();
+  local_ = local;
+  peer_ = peer;
+  connection_ = MakeObject<DataConnection>(*socket, static_cast<Maker&>(*this));
+  Protect();
+}
+
+static SocketStatus CreateBoundSocket(const AddressPointer& address, SocketPointer& socket) {
+  socket = CreateServerSocket();
+  if (const SocketStatus status = socket->Create(address.Get())) return status;
+  const int on = 1;  // all sessions connect from the same port
+  socket->SetOption(SO_REUSEADDR, &on, sizeof on, SOL_SOCKET);
+  return socket->Bind(nullptr, address.Get());
+}
+
+void DataConnector::Connect() {
+  const AddressPointer control = session_.GetServerAddress();
+  SocketPointer socket;
+  SocketStatus status = CreateBoundSocket(WithPort(*control, control->GetPort() - 1), socket);
+  if (status != 0) status = CreateBoundSocket(WithPort(*control, /*any*/ 0), socket);
+  if (status != 0) return Fail(msg::FtpTransferFailed, status);
+  state_ = State::Connecting;
+  const auto connection = MakeObject<DataConnection>(*socket, static_cast<Maker&>(*this));
+  connection_ = connection;
+  connection->Connect(*AddressPointer(target_));  // which may fail at once, and drop both
+}
+
+void DataConnector::OnConnected(SocketStatus status) {
+  if (state_ == State::Connecting) {
+    if (status != 0) return Fail(msg::FtpDataConnectionFailed, status);
+    return Protect();
+  }
+  ISslSocket& tls = *connection_->GetTlsSocket();
+  if (status != 0) {
+    sink_.LogDataFailure(tls.GetCredentials().ExplainHandshake(status));
+    // Only TLS that was refused keeps clients from trying again.
+    const bool isBroken = status == ECONNRESET || status == msg::SslNegotiationIncomplete;
+    return Fail(isBroken ? msg::FtpDataConnectionFailed : msg::FtpDataNegotiationFailed);
+  }
+  sink_.ReportTlsNegotiation(tls);
+  OnReady();
+}
+
+void DataConnector::Protect() {
+  if (isProtected_) {
+    state_ = State::Negotiating;
+    return sink_.StartDataTls(*VUnknownPointer(connection_));
+  }
+  if (needsProtection_) return Fail(msg::FtpDataNeedsProtection);
+  OnReady();
+}
+
+void DataConnector::OnReady() {
+  state_ = State::Ready;
+  if (!done_) return;
+  limit_.Cancel();
+  std::exchange(done_, {})(0, 0);
+}
+
+VUnknownPointer<DataConnection> DataConnector::Take() {
+  state_ = State::Unprepared;
+  return std::exchange(connection_, {});
+}
+
+void DataConnector::Fail(uint32_t reply, SocketStatus cause) {
+  if (const Done done = std::exchange(done_, {})) {
+    done(reply, cause);
+  } else if (cause != 0) {
+    sink_.LogDataFailure(Status(cause).GetReport());
+  }
+  Reset();
+  failureReply_ = reply;
+}
+
+void DataConnector::SetAddresses(VLogEvent& event) const {
+  if (!peer_) return;
+  event.SetClientAddress(peer_.Get());
+  event.SetServerAddress(local_.Get());
+}

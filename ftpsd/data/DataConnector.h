@@ -1,0 +1,70 @@
+#pragma once
+
+#include "Library/VUtils/loop/Deadline.h"
+#include "ftpsd/data/DataConnection.h"
+#include "ftpsd/data/IFtpDataProcessorSink.h"
+#include "ftpsd/data/PassiveListener.h"
+#include "server/interfaces/IClientSession.h"
+
+// How a data connection comes to be. A command prepares it; behind PASV and EPSV the client
+// connects before its transfer command or after it, and behind PORT and EPRT the server does so
+// after it. Then comes TLS, if PROT asks for it. A transfer takes the connection once that is
+// ready.
+class DataConnector final : private DataConnection::Maker {
+ public:
+  // `reply` is 0 when the connection is ready for Take.
+  using Done = std::function<void(uint32_t reply, SocketStatus cause)>;
+
+  // Sink and session outlive it.
+  DataConnector(IFtpDataProcessorSink& sink, const IClientSession& session, bool needsProtection);
+
+  // ---- Preparing; only between transfers. ----
+  void SetProtected(bool isProtected);                 // PROT
+  AddressPointer Listen(VReportMessageParams& error);  // null after a failure
+  void SetTarget(const AddressPointer& address);
+  void Reset();  // forgets what was prepared, connected or has failed
+  // 0, or the reply that any transfer command gets as things are.
+  uint32_t GetRefusal() const;
+
+  // ---- For a transfer command. ----
+  bool IsReady() const { return state_ == State::Ready; }
+  // `done` is called once, unless Reset comes first.
+  void Await(Done done);
+  // The same for a transfer that was refused: the server makes no connection.
+  void AwaitClient(Done done);
+  void OnClientLeft();  // which makes no connection any more
+  VUnknownPointer<DataConnection> Take();
+
+  // Of the present connection, if the client has made it.
+  void SetAddresses(VLogEvent& event) const;
+
+ private:
+  // Behind PASV a connection is Prepared, perhaps Negotiating, and Ready; behind PORT it is
+  // Connecting before that. Take, Reset and a failure lead back to Unprepared.
+  enum class State { Unprepared, Prepared, Connecting, Negotiating, Ready };
+
+  bool IsClient(const IInternetAddress& peer);
+  void Accept(SocketStatus status, ISocket* socket, IInternetAddress* local,
+              IInternetAddress* peer);
+  void Connect();
+  void OnConnected(SocketStatus status) override;
+  void Protect();
+  void OnReady();
+  void LimitTime();
+  void Fail(uint32_t reply, SocketStatus cause = 0);
+
+  IFtpDataProcessorSink& sink_;
+  const IClientSession& session_;
+  const bool needsProtection_;
+  bool isProtected_ = false;
+
+  State state_ = State::Unprepared;
+  uint32_t failureReply_ = 0;  // of the connection that was prepared last
+  const VUnknownPointer<PassiveListener> listener_;
+  bool wasSoughtByStranger_ = false;
+  AddressPointer target_;  // of PORT or EPRT
+  VUnknownPointer<DataConnection> connection_;
+  AddressPointer local_, peer_;
+  Done done_;  // of the transfer command that waits
+  Deadline limit_;
+};
