@@ -22,7 +22,7 @@ uint32_t FtpSslServerUnix::PrepareDaemon() {
   return 0;
 }
 
-// A number beyond those that have a meaning is the strictest one.
+// A number above the highest known level means that level, which is the strictest.
 template <class Level>
 static Level ToLevel(uint32_t number, Level strictest) {
   return static_cast<Level>(std::min(number, static_cast<uint32_t>(strictest)));

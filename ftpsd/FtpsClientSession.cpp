@@ -68,7 +68,7 @@ void FtpsClientSession::LoginWithCertificate(const VUnicodeString& user,
     Log(topic::kAuthentication, msg::SessionError, reason.GetSingleLineTextTrimmed());
     return RefuseCertificate();
   }
-  // His sub-configuration may say where his keys are.
+  // The user's sub-configuration may name the folder with the user's keys.
   if (!ApplyUserSubconfiguration()) return ContinueLogin({LoginOutcome::NotConfigured});
   VBasicBuffer der(0);
   if (certificate.certificate->GetDer(der) &&
@@ -94,7 +94,7 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
     case LoginOutcome::NameDenied:
     case LoginOutcome::NotConfigured:
       return deny(msg::FtpUserDenied, msg::FtpServiceDenied);  // which ends the connection
-    // The client hears no more than of a wrong password.
+    // The client gets the same reply as for a wrong password.
     case LoginOutcome::LoginDenied:
       return deny(msg::FtpLoginAccessDenied);
     case LoginOutcome::ServiceDenied:
@@ -109,7 +109,7 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
                                             : msg::FtpTooManyConnections);
     case LoginOutcome::WrongPassword:
     case LoginOutcome::AccountRefused:
-      // Without an identifier it would be a success.
+      // A status without an identifier would mean success.
       return RefuseLogin(result.report.GetMessageId() != 0
                              ? result.report
                              : VReportMessageParams(msg::FtpPasswordRefused));

@@ -7,8 +7,8 @@
 
 inline constexpr LoginService kFtpsLogin = {pam_service::kFtps, access_type::kFtps};
 
-// One control connection, in the process that serves it. Users may follow one another on it: each
-// has a file system of his own from his log-in to his log-out, and nothing of the one before.
+// One control connection, in the process that serves it. Several users may log in on it, one after
+// the other. Each gets a new file system, and nothing of the user before.
 class FtpsClientSession final : public CommonClientSession, private IFtpCommandProcessorSink {
  public:
   FtpsClientSession();
@@ -53,5 +53,5 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
   const char* loginMethod_ = nullptr;
   bool wasGuess_ = false;                     // the log-in that was refused last
   bool isAdmitted_ = false;                   // the user's log-in triggers have run
-  VUnknownPointer<VirtualFileSystem> files_;  // while he is logged in
+  VUnknownPointer<VirtualFileSystem> files_;  // while a user is logged in
 };

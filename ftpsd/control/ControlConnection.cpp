@@ -41,7 +41,7 @@ void ControlConnection::Continue() {
   isContinuing_ = false;
 }
 
-// False when something has to be waited for.
+// False if the next step must wait for the client, or for Resume.
 bool ControlConnection::MakeStep() {
   if (state_ == State::Draining) {
     state_ = State::ShuttingDown;
@@ -86,14 +86,14 @@ void ControlConnection::Send(const std::string& reply) {
 
 void ControlConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t) {
   --writesOutstanding_;
-  activity_.Note();  // which the bytes of a line that never ends are not
+  activity_.Note();  // unlike input, which may be a line that never ends
   status == 0 ? Continue() : Close(status);
 }
 
 // ---- TLS. ----
 
 void ControlConnection::BeginTls(OpenSSL::VCertificate& certificate, uint32_t flags) {
-  input_ = {};  // was sent in clear text, so others may have inserted commands
+  input_ = {};  // came in clear text, where an attacker can insert commands
   switchTls_ = [this, kept = CertificatePointer::Retain(&certificate), flags] {
     StartTls(*kept, flags);
   };
@@ -140,7 +140,7 @@ void ControlConnection::CloseWhenIdle(uint32_t error) {
 void ControlConnection::Close(uint32_t error) {
   const State before = std::exchange(state_, State::Closed);
   if (before == State::Closed) return;
-  // Once the end has begun, the client may close as he likes: that is no failure.
+  // Once the server has begun to close, it is no failure if the client closes first.
   if (before == State::Open) closeError_ = error;
   lastReplies_.Cancel();
   CloseSockets();

@@ -28,17 +28,17 @@ class ControlConnection final : public Channel {
   // No commands come at first, nor between Pause and Resume.
   void Resume();
   void Pause() { isPaused_ = true; }
-  // For a command that must wait: it comes again after Resume, before those behind it. The answer
-  // is whether there is room for more.
+  // Keeps a command that must wait. After Resume it is handed over again, before newer ones. False
+  // if there is no room for another one.
   bool PutBack(const CommandLine& line);
   void Send(const std::string& reply);  // dropped during a handshake, and once it is closing
 
-  // When the replies are written. What the client has sent in clear until then is dropped.
+  // Takes effect when the replies are written. What the client has sent in clear before is dropped.
   void BeginTls(OpenSSL::VCertificate& certificate, uint32_t flags);
   void EndTls();  // behind the replies; the connection stays
   bool IsProtected() const { return isProtected_; }
 
-  // When the replies are written, or when the client has had his time to take them.
+  // Closes when the replies are written, or after some seconds if the client doesn't read them.
   void CloseWhenIdle(uint32_t error);
   void Close(uint32_t error);
   bool IsClosing() const { return state_ != State::Open; }
@@ -64,7 +64,7 @@ class ControlConnection final : public Channel {
   const VUnknownPointer<IBuffer> buffer_;
   std::string_view input_;  // what is left of the buffer
   CommandReader reader_;
-  std::deque<CommandLine> putBack_, next_;  // before Resume, and behind it
+  std::deque<CommandLine> putBack_, next_;  // waiting for Resume, and to be handed over now
   size_t putBackSize_ = 0;
   bool isPaused_ = true;
   bool isReading_ = false;

@@ -55,7 +55,7 @@ void FtpCommandProcessor::ProcessMkd() {
     MakeDirectory();
     control->Resume();
   };
-  // Who has just waited in vain makes the missing ones himself, from below.
+  // A client that has just waited in vain for the parent now creates the missing folders itself.
   const bool isOfRefused = refusedFolder_.starts_with(std::string(argument_) + "/");
   isOfRefused ? make() : AwaitFolderOf(GetFiles(), argument_, make);
 }
@@ -85,7 +85,7 @@ void FtpCommandProcessor::ProcessDele() {
   if (status || cause.empty()) {
     return ReplyOutcome(status, msg::FtpFileDeleted, msg::FtpFileNotDeleted);
   }
-  // Whose permissions were missing is for the administrator alone.
+  // Only the log says whose permissions were missing.
   VReportMessageParams reply(msg::FtpFileNotDeleted);
   AddInsert(reply, status);
   control_->Send(encoding_.FormatReply(reply));

@@ -36,7 +36,7 @@ void FtpCommandProcessor::Start(bool isRefused) {
   verb_ = settings_.isImplicit ? "TLS-Implicit" : "TLS-Explicit";
   if (!settings_.isImplicit) return SendGreeting();
   if (settings_.certificate) {
-    // Old clients don't ask for it.
+    // Old clients of implicit TLS expect protected data without PROT.
     connector_.SetProtected(settings_.encryption == EncryptionLevel::All);
     return control_->BeginTls(*settings_.certificate, settings_.GetControlTlsFlags());
   }
@@ -61,7 +61,7 @@ void FtpCommandProcessor::OnNegotiated(SocketStatus status) {
     failure.AddFormattedInsert(L"%1!0X!", status);
     AddInsert(failure, Status(tls.GetCredentials().ExplainHandshake(status)));
     Log(topic::kError, failure);
-    Reply(msg::FtpNegotiationFailed);  // for a client who spoke no TLS; others had an alert
+    Reply(msg::FtpNegotiationFailed);  // for a client that spoke no TLS; any other got an alert
     return RequestClose(status);
   }
   hasUsedTls_ = true;
@@ -106,8 +106,8 @@ void FtpCommandProcessor::Close() {
   data_.Close();
 }
 
-// A transfer lasts as long as its data connection: small devices close both right behind a file.
-// Its end resumes the control connection, which tells the same again.
+// A transfer goes on until its data connection ends: small devices close both connections right
+// behind a file. Then the control connection is read again, and reports the same.
 void FtpCommandProcessor::OnClientLeft(SocketStatus status) {
   if (data_.HasTransfer()) {
     control_->Pause();
@@ -140,11 +140,11 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
   (this->*entry->handle)();
 }
 
-// Clients send NOOP and others during a long transfer to keep firewalls from forgetting the
-// connection. So these are answered behind it, as if they were read only then.
+// Clients send NOOP during a long transfer, so that firewalls don't forget the connection. Such
+// commands are answered after the transfer, as if they were read only then.
 void FtpCommandProcessor::PutBack(const CommandLine& line) {
   const bool hasRoom = control_->PutBack(line);
-  if (IsWord(line.verb, "ABOR")) return data_.Abort();  // at the end all commands come again
+  if (IsWord(line.verb, "ABOR")) return data_.Abort();  // its end hands over what was put back
   hasQuit_ |= IsWord(line.verb, "QUIT");
   const FtpCommandEntry* const entry = FindCommand(line.verb);
   if (!hasRoom || (entry && entry->needs & kNoReading)) control_->Pause();
@@ -222,7 +222,7 @@ void FtpCommandProcessor::LogReply(const VReportMessageParams& reply, bool isOfT
   PostLogEvent(event);
 }
 
-// Plain logs have no columns that tell whose command it was.
+// The plain log has no columns for the user and the command.
 VReportMessageParams FtpCommandProcessor::DescribeRefusal(const VReportMessageParams& reply) const {
   return MakeSessionMessage(session_, msg::FtpCommandRefused, session_.GetUser()->GetDisplayName(),
                             ToWide(verb_), ToWide(argument_), reply.GetSingleLineTextTrimmed());

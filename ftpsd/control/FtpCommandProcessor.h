@@ -12,14 +12,14 @@ VReportMessageParams GetFtpGreeting();  // the reply that every connection begin
 
 // Speaks FTP on one control connection: looks each command up in the table, checks that the client
 // may give it, and runs its handler, which replies. One command runs at a time: those that come
-// during a transfer wait for its end, and only ABOR brings that about. Every reply is logged.
+// during a transfer wait for its end, but for ABOR, which ends it. Every reply is logged.
 class FtpCommandProcessor final : private ControlConnection::Owner, private IFtpDataProcessorSink {
  public:
   // Session and sink outlive it. It must live until the sink has heard of the end.
   FtpCommandProcessor(ISocket& socket, const FtpsListenSocketInfo& settings,
                       const IClientSession& session, IFtpCommandProcessorSink& sink);
 
-  void Start(bool isRefused);  // greets the client, or tells him that he isn't served
+  void Start(bool isRefused);  // greets the client, or refuses it
   // `status` has no identifier when the user is logged in. `detail` is for the client.
   void OnLoginComplete(const VReportMessageParams& status,
                        const VReportMessageParams& detail = VReportMessageParams());
@@ -182,5 +182,5 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   bool isEpsvAll_ = false;
   uint64_t restartOffset_ = 0;
   VString renameFrom_;
-  std::string refusedFolder_;  // by MKD last, as the one that it lies in is missing
+  std::string refusedFolder_;  // that the last MKD couldn't create, because its parent is missing
 };

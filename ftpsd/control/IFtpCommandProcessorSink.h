@@ -35,10 +35,10 @@ class IFtpCommandProcessorSink {
   virtual void Login(const VUnicodeString& user, const VString& password) = 0;
   virtual void LoginWithCertificate(const VUnicodeString& user,
                                     const PeerCertificateStatus& certificate) = 0;
-  // Counts it, unless the password was right. True when the client has had his last try.
+  // Counts the failure, unless the password was right. True if the client may not try again.
   virtual bool OnLoginFailed() = 0;
   virtual void Logout() = 0;
-  // The user's; null unless somebody is logged in.
+  // Null unless a user is logged in.
   virtual VirtualFileSystem* GetVirtualFileSystem() const = 0;
 
   virtual VUnknownPointer<IWrapperSocket> CreateThrottle() = 0;  // null without a limit

@@ -29,7 +29,7 @@ void FtpCommandProcessor::ProcessUser() {
 
 void FtpCommandProcessor::ProcessPass() {
   const VString password = encoding_.SecretToLocale(VString(std::move(password_)));
-  // Simple devices send it whatever USER was answered.
+  // Simple devices send PASS whatever the reply to USER was.
   if (IsLoggedIn() && loginKind_ == LoginKind::Certificate) return Reply(msg::FtpLoggedIn);
   if (password.IsEmpty() || settings_.clientCertificates == ClientCertificateMode::Required) {
     return Reply(msg::FtpLoginFailed);
@@ -92,7 +92,7 @@ void FtpCommandProcessor::ProcessAuth() {
   if (!settings_.certificate) return Reply(msg::FtpSecurityUnavailable);
   Logout();
   hasBufferSize_ = false;
-  // Clients from before PROT say so here.
+  // Clients that are older than PROT ask for protected data by the name of the mechanism.
   const std::string mechanism = ToUpper(argument_);
   connector_.SetProtected(mechanism == "SSL" || mechanism == "TLS-P");
   Reply(msg::FtpAuthAccepted, argument_);
@@ -107,7 +107,7 @@ void FtpCommandProcessor::ProcessPbsz() {
 }
 
 void FtpCommandProcessor::ProcessProt() {
-  // Simple devices leave PBSZ out, which says nothing over TLS.
+  // Simple devices leave out PBSZ, which has no meaning over TLS.
   if (!hasBufferSize_ && !control_->IsProtected()) return Reply(msg::FtpBufferSizeFirst);
   const std::string level = ToUpper(argument_);
   if (level != "C" && level != "P") return Reply(msg::FtpProtectionNotSupported);

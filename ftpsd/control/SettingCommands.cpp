@@ -104,14 +104,14 @@ void FtpCommandProcessor::ProcessSyst() {
   Reply(msg::FtpConfiguredSystemType, configured);
 }
 
-// A sign of life: it may stand between RNFR and RNTO.
+// Clients send NOOP to keep the connection alive, also between RNFR and RNTO.
 void FtpCommandProcessor::ProcessNoop() {
   currentCommand_ = previousCommand_;
   Reply(msg::FtpNoopOkay);
 }
 
 void FtpCommandProcessor::ProcessHelp() {
-  // Clients ask about a command before they give it.
+  // Some clients ask by HELP whether the server has a command.
   const std::string_view verb = SkipSpace(argument_);
   if (!verb.empty() && !FindCommand(verb)) return Reply(msg::FtpHelpUnknown);
   constexpr size_t kVerbsPerRow = 8;

@@ -149,14 +149,14 @@ void FtpCommandProcessor::StartDataTls(Channel& channel) {
 }
 
 void FtpCommandProcessor::OnTransferComplete(const VReportMessageParams& reply) {
-  // Clients use a ticket once, and data connections bring them none. Here they read it, with the
-  // reply, so the next data connection resumes the session too.
+  // Clients use a session ticket of TLS once, and get none on data connections. So the last reply
+  // of each transfer comes with a new one, for the next data connection.
   if (control_->IsProtected()) control_->GetTlsSocket()->SendSessionTicket();
   SendReply(reply, /*isOfTransfer=*/true);
   control_->Resume();  // with the commands that have waited for this
 }
 
-// The transfer has been aborted when the command came.
+// If there was a transfer, PutBack has aborted it.
 void FtpCommandProcessor::ProcessAbor() {
   Reply(msg::FtpInterrupted);
 }

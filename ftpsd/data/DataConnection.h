@@ -2,8 +2,8 @@
 
 #include "ftpsd/data/Channel.h"
 
-// One data connection. A DataConnector makes it, and a transfer uses it. Neither hears anything
-// more once it has ended the connection.
+// One data connection. A DataConnector makes it, and a transfer uses it. Neither is called any more
+// once it has ended the connection.
 class DataConnection final : public Channel {
  public:
   class Maker {
@@ -29,8 +29,8 @@ class DataConnection final : public Channel {
   void Connect(IInternetAddress& address) { GetSocket().Connect(nullptr, &address); }
   void Read(IBuffer& block);
   void Write(IBuffer& block) { GetSocket().Write(nullptr, &block); }
-  // Of what was written before Finish: the client's side was reset too early. Many clients reset it
-  // once they have all.
+  // The client reset the connection before it had all that was written. Many clients reset it once
+  // they have all.
   bool HasLostData() const { return hasLostData_; }
   bool HasCloseAlert() const { return hasCloseAlert_; }  // TLS's, which came with the last read
 

@@ -38,10 +38,11 @@ Status DirectoryListing::Open() {
   return status;
 }
 
-// Those of `ls`, which clients send whatever the server is.
+// The options of `ls`, which clients send whatever the server is.
 std::string_view DirectoryListing::TakeOptions(std::string_view path) {
-  // A folder may be called «-old», and its client deletes what is listed in the belief that it lies
-  // there. But to most clients «LIST -a» is the current folder, whatever is in it.
+  // A folder may be called «-old». If NLST took that for an option, a client that empties the
+  // folder would delete what the current one holds. But «LIST -a» is always a list of the current
+  // folder.
   bool mayBeName = request_.kind == TransferKind::Nlst;
   SSH2::SftpAttrib attributes(kAttributeVersion);
   while (path.starts_with('-') && !(mayBeName && file_calls::Stat(files_, path, attributes))) {
@@ -57,7 +58,7 @@ std::string_view DirectoryListing::TakeOptions(std::string_view path) {
   return path;
 }
 
-// Leaves the folder in which names are to match the pattern.
+// Takes the pattern off the path. The answer is the folder whose names must match it.
 std::string_view DirectoryListing::TakePattern(std::string_view path) {
   if (path.find_first_of("*?") == path.npos) return path;
   SSH2::SftpAttrib attributes(kAttributeVersion);
@@ -85,7 +86,7 @@ Status DirectoryListing::Move(IBuffer& block) {
 
 bool DirectoryListing::IsWanted(std::string_view name) const {
   if (request_.kind == TransferKind::Mlsd) return true;
-  // A client that doesn't expect them takes them for folders of their own, and never ends.
+  // Some clients take "." and ".." for subfolders, and descend for ever.
   const bool areDotsWanted = showsDots_ && request_.kind == TransferKind::List;
   if (!areDotsWanted && !DirectoryReader::IsMember(name)) return false;
   if (pattern_.IsEmpty()) return showsHidden_ || !name.starts_with('.');
@@ -113,9 +114,9 @@ void DirectoryListing::ReadSorted() {
   if (isReversed_) std::ranges::reverse(sorted_);
 }
 
-// MLSD has no place for a link's target, and clients that mirror by it leave links out. One to a
-// file is as good as the file. One to a folder stays a link: whoever deletes a tree or walks
-// through it would go on elsewhere.
+// MLSD can't name a link's target, and clients that mirror by MLSD leave out links. So a link to a
+// file is listed as that file. A link to a folder stays a link: a client that walks through the
+// tree, perhaps to delete it, would go on in the other folder.
 void DirectoryListing::AddEntry(const DirectoryEntry& entry) {
   SSH2::SftpAttrib file(kAttributeVersion);
   const bool isLinkToFile = request_.kind == TransferKind::Mlsd &&
@@ -138,7 +139,7 @@ void DirectoryListing::AddLine(const VString& path, const SSH2::SftpAttrib& attr
   lines_ += encoding_.EncodeLine(line) + "\r\n";
 }
 
-// None for a link that leads out of the client's roots: for him, nothing exists there.
+// Empty if the link leads out of the client's roots: the client mustn't learn what lies there.
 VString DirectoryListing::FindTarget(const VString& link) const {
   VirtualFileSystem::RealPath at;
   if (!files_.VirtualToRealPath(link, at)) return "";

@@ -95,7 +95,7 @@ Status FileTransferBase::OpenHandle() {
 
 Status FileTransferBase::FindPosition() {
   if (request_.kind == TransferKind::Stor && request_.offset == 0) return {};
-  // The open file tells its size also to somebody who may not look into the folder.
+  // By the open file, as the user may have no right to search its folder.
   SSH2::SftpAttrib attributes(kAttributeVersion);
   const Status status = file_calls::Stat(*file_, attributes);
   // A directory opens too, and would fail only after the client was told that data is coming.
@@ -145,7 +145,7 @@ Status Download::Move(IBuffer& block) {
   return {};
 }
 
-// A program of this machine may write it anew.
+// A program on this machine may have truncated the file since the download began.
 bool Download::IsCut() {
   SSH2::SftpAttrib attributes(kAttributeVersion);
   return position_ < end_ && file_calls::Stat(*file_, attributes) && attributes.size < end_;

@@ -15,7 +15,7 @@ bool IsPassing(const Status& failure) {
                                    EMFILE,
                                    ENFILE,
                                    msg::SftpChannelClosed,
-                                   msg::ConnectionClosed,  // as the server has too many log-ins
+                                   msg::ConnectionClosed,  // by a server with too many log-ins
                                    msg::ChannelsLeftOpen,
                                    msg::ChannelsLost,
                                    ECONNREFUSED,

@@ -2,6 +2,6 @@
 
 #include "server/vfs/Status.h"
 
-// Whether the client may try again, as most do after a reply of the 400s. The server of a remote
-// root may be back soon.
+// Whether a later try may succeed, as when the server of a remote root is down. Most clients try
+// again after a reply of the 400s.
 bool IsPassing(const Status& failure);

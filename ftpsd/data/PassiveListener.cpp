@@ -27,7 +27,7 @@ AddressPointer PassiveListener::Open(const IClientSession& session, VReportMessa
 
 AddressPointer PassiveListener::Listen(const IInternetAddress& host, uint16_t port,
                                        VReportMessageParams& error) {
-  constexpr int kBacklog = 16;  // others may come before the client
+  constexpr int kBacklog = 16;  // port scanners may connect before the client
   socket_ = CreateListenSocket(*this, nullptr, *WithPort(host, port), kBacklog,
                                /*keepAlive=*/false, error);
   AddressPointer address;

@@ -24,12 +24,12 @@ class Transfer {
   virtual ~Transfer() = default;
 
   virtual Status Open() = 0;  // nothing is left to close after a failure
-  // Of the file that is open to be sent as it is. Clients show their progress by it.
+  // The number of bytes to be sent, if it is known. Clients show their progress by it.
   virtual std::optional<uint64_t> GetSize() const { return {}; }
   virtual bool IsUpload() const { return false; }
-  virtual bool IsOfFile() const { return false; }  // whose end has a record of its own in the log
-  // A download or a listing fills the block, which may grow; an upload stores it. msg::EndOfFile
-  // when all is done, which for an upload is after an empty block.
+  virtual bool IsOfFile() const { return false; }  // Close then writes a log record of its own
+  // A download or a listing fills the block, which may grow; an upload stores it. The status is
+  // msg::EndOfFile when all is done, which for an upload is after an empty block.
   virtual Status Move(IBuffer& block) = 0;
   // `reason` is 0 for a transfer that is complete. The log and triggers hear of it.
   virtual Status Close(uint32_t reason) = 0;

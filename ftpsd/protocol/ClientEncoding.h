@@ -5,25 +5,25 @@
 
 #include "Library/VUtils/reports/VReportMessageParams.h"
 
-// Within the server arguments and paths are UTF-8. A client speaks the locale's encoding until he
-// asks for UTF-8, so that he sees the very bytes that names have on disk.
+// Inside the server, arguments and paths are UTF-8. A client speaks the locale's encoding until it
+// asks for UTF-8, so it sees the very bytes that names have on disk.
 class ClientEncoding {
  public:
   void SetUtf8(bool isUtf8) { isUtf8_ = isUtf8; }
 
   VString Decode(const VString& text) const;
-  // A client that asks for UTF-8 has names translated from and to the locale that the user has
-  // chosen for his files. Nothing but paths may depend on that choice.
+  // If the client has asked for UTF-8, these translate from and to the locale that the user has
+  // chosen for file names. Only paths may depend on that choice.
   VString TakePath(const VString& decoded) const;
   VString ShowPath(const VString& path) const;
-  // As PAM and the user database want a password. Empty for one that has no exact form there: what
-  // stands in for a character would make different passwords equal.
+  // A password in the encoding that PAM and the user database expect. Empty if it has no exact form
+  // there: replacement characters would make different passwords equal.
   VString SecretToLocale(const VString& secret) const;
-  // In place of line breaks, which would forge further lines, it has `lineBreak`.
+  // Puts `lineBreak` in place of line breaks, with which a file name could forge further lines.
   std::string EncodeLine(const VString& text, char lineBreak = '?') const;
 
-  // A reply with its CR LF. With `lines` it is one of several lines («211-…»): they go where its
-  // text ends, and «211 End» follows them.
+  // The reply with its CR LF. If there are `lines`, the reply has several («211-…»): they follow
+  // its text, and «211 End» follows them.
   std::string FormatReply(const VReportMessageParams& reply,
                           const std::vector<VString>& lines = {}) const;
 

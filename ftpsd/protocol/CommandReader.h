@@ -5,7 +5,7 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// One line of the client's, in his encoding.
+// One line from the client, in the client's encoding.
 struct CommandLine {
   VString verb;
   VString argument;

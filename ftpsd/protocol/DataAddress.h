@@ -5,7 +5,7 @@
 
 #include "Library/VUtils/net/IInternetAddress.h"
 
-// Where a client wants the data connection to go. The host is as he wrote it.
+// The address that PORT or EPRT names, with the host as the client wrote it.
 struct DataAddress {
   std::string host;
   uint16_t port;
