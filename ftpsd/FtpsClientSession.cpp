@@ -191,9 +191,9 @@ bool FtpsClientSession::IsEnding() const {
 }
 
 void FtpsClientSession::Terminate(const VReportMessageParams& reason) {
-  const bool isTimeout = reason != msg::ProcessTerminated;
-  processor_ ? processor_->EndService(isTimeout ? msg::FtpTimeout : msg::FtpServiceNotAvailable)
-             : EndSession();
+  if (!processor_) return EndSession();
+  processor_->EndService(reason == msg::ProcessTerminated ? msg::FtpServiceNotAvailable
+                                                          : msg::FtpTimeout);
 }
 
 void FtpsClientSession::EndSession() {

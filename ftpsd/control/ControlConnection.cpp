@@ -87,7 +87,8 @@ void ControlConnection::Send(const std::string& reply) {
 void ControlConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t) {
   --writesOutstanding_;
   activity_.Note();  // unlike input, which may be a line that never ends
-  status == 0 ? Continue() : Close(status);
+  if (status != 0) return Close(status);
+  Continue();
 }
 
 // ---- TLS. ----

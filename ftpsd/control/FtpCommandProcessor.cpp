@@ -113,7 +113,8 @@ void FtpCommandProcessor::OnClientLeft(SocketStatus status) {
     control_->Pause();
     return connector_.OnClientLeft();
   }
-  status != 0 ? control_->Close(status) : control_->CloseWhenIdle(0);
+  if (status != 0) return control_->Close(status);
+  control_->CloseWhenIdle(0);
 }
 
 bool FtpCommandProcessor::HasClientLeft() const {
@@ -188,7 +189,8 @@ void FtpCommandProcessor::AddInsert(VReportMessageParams& message, const Status&
 }
 
 void FtpCommandProcessor::ReplyOutcome(const Status& status, uint32_t success, uint32_t failure) {
-  status ? Reply(success) : ReplyFailure(status, failure);
+  if (!status) return ReplyFailure(status, failure);
+  Reply(success);
 }
 
 void FtpCommandProcessor::ReplyFailure(const Status& failure, uint32_t id) {
