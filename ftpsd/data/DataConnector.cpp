@@ -113,6 +113,8 @@ static SocketStatus CreateBoundSocket(const AddressPointer& address, SocketPoint
   if (const SocketStatus status = socket->Create(address.Get())) return status;
   const int on = 1;  // all sessions connect from the same port
   socket->SetOption(SO_REUSEADDR, &on, sizeof on, SOL_SOCKET);
+  const int isKeptAlive = GetServerConfig()->KeepAlive;
+  socket->SetOption(SO_KEEPALIVE, &isKeptAlive, sizeof isKeptAlive, SOL_SOCKET);
   return socket->Bind(nullptr, address.Get());
 }
 

@@ -29,7 +29,7 @@ AddressPointer PassiveListener::Listen(const IInternetAddress& host, uint16_t po
                                        VReportMessageParams& error) {
   constexpr int kBacklog = 16;  // port scanners may connect before the client
   socket_ = CreateListenSocket(*this, nullptr, *WithPort(host, port), kBacklog,
-                               /*keepAlive=*/false, error);
+                               GetServerConfig()->KeepAlive, error);
   AddressPointer address;
   if (socket_ && !socket_->GetLocalAddress(address.Receive())) Close();
   return address;
