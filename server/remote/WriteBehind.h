@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "server/remote/RemoteTraffic.h"
+#include "server/vfs/Status.h"
 #include "server/vfs/WriteGap.h"
 #include "ssh/sftp/client/SftpChannel.h"
 
