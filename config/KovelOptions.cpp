@@ -491,7 +491,6 @@ bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMess
     parser->Fail(report, msg::FilterAllowsNothing, option.GetOptionName());
     return true;
   }
-  if (filter.ForgetsLoopback()) parser->Fail(report, msg::FilterKnowsHalf, option.GetOptionName());
   static constexpr struct {
     int family;
     const wchar_t *name, *all, *other;

@@ -74,19 +74,6 @@ bool ConnectionFilterList::RestrictsFamily(int family) const {
          std::ranges::any_of(entries_, isAllowed);
 }
 
-bool ConnectionFilterList::ForgetsLoopback() const {
-  const AddressPointer known = ParseInternetAddress("127.0.0.1");
-  const AddressPointer forgotten = ParseInternetAddress("::1");
-  const auto names = [](const auto& entry, const AddressPointer& address) {
-    return !entry.IsWholeFamily() && entry.MatchAddress(address.Get(), 0);
-  };
-  return AllowsAll(AF_INET6) &&
-         std::ranges::any_of(
-             entries_,
-             [&](const auto& entry) { return !entry.IsAllow() && names(entry, known); }) &&
-         std::ranges::none_of(entries_, [&](const auto& entry) { return names(entry, forgotten); });
-}
-
 bool ConnectionFilterList::IsTrustedAddress(const ResolvedHost& host, uint16_t port) const {
   const auto match = std::find_if(entries_.begin(), entries_.end(), [&](const auto& entry) {
     return MatchEntry(entry, host, port) == Match::Yes;

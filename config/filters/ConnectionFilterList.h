@@ -35,8 +35,6 @@ class ConnectionFilterList {
   // Whether all addresses of the other family are allowed, and of this one only those that are
   // named.
   bool RestrictsFamily(int family) const;
-  // Whether 127.0.0.1 is refused, or a port there, while ::1 is open with all other IPv6 addresses.
-  bool ForgetsLoopback() const;
 
   // Whether the first match allows this very address. Such a client is never banned. Entries for
   // networks don't count: the default ones would exempt everyone.

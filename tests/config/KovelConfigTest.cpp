@@ -111,15 +111,10 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "IPv6, which it refuses.  An entry with netmask ::/0 lets them in\n"
        "1 The option PortForwardFilterTableV2 on line 2 : 'FILE' allows all addresses but those of "
        "IPv4, which it refuses.  An entry with netmask 0.0.0.0/0 lets them in\n"},
-      {"ConnectionFilterTableV2 {{netmask ::/0, access allow} {ip 10.1.2.3, access allow}}\n"
-       "PortForwardFilterTableV2 {{ip 127.0.0.1, port 80, access allow} {host a.test}\n"
-       "{netmask 127.0.0.0/8} {netmask ::/0, access allow}\n"
-       "{netmask 0.0.0.0/0, access allow}}",
+      {"ConnectionFilterTableV2 {{netmask ::/0, access allow} {ip 10.1.2.3, access allow}}",
        [](Config) { return true; },
        "1 The option ConnectionFilterTableV2 on line 1 : 'FILE' allows all addresses of IPv6, but "
-       "only some of IPv4.  A client that is refused by IPv4 may come by IPv6\n"
-       "1 The option PortForwardFilterTableV2 on line 2 : 'FILE' refuses 127.0.0.1, but allows "
-       "::1, which is this machine as well\n"},
+       "only some of IPv4.  A client that is refused by IPv4 may come by IPv6\n"},
       {"ConnectionFilterTableV2 {{netmask ::/0, access deny} {netmask 0.0.0.0/0, access allow}}",
        [](Config) { return true; }},
       {"SubsystemList {sftp=/usr/lib/sftp-server}", [](Config) { return true; },
