@@ -23,7 +23,6 @@ bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   const bool isRead = store ? LoadKey(*store->OpenSubKey(L"Server"), error)
                             : ReadFile(ConfigText::Read(path), error);
   if (!isRead) return false;
-  ReadSubconfigurations();
   // Only here: a sub-configuration must not enable a database that the daemon has refused.
   UserDatabaseFile.EnableDatabase(EnableUserDatabase);
   if (!Complete(error) || !ResolveAccessLists(AccessControlList::Scope::All, error)) return false;

@@ -1,8 +1,8 @@
 #pragma once
 
 #include <array>
-#include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "Library/VUtils/log/VLogEvent.h"
@@ -41,15 +41,12 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   KovelConfig(const KovelConfig&);  // shares only the list of denied users
   ~KovelConfig();
 
-  // Reads the key store when the program runs with one, else the file, and the files that the two
-  // maps name. False with the reason in `error`: the configuration is not to be used. Warnings are
-  // logged.
+  // Reads the key store when the program runs with one, else the file. False with the reason in
+  // `error`: the configuration is not to be used. Warnings are logged.
   bool Load(const wchar_t* path, IReportMessageParams& error);
 
-  // What the maps' files held then, by their paths. It may be faulty.
-  const std::map<VUnicodeString, ConfigText>& GetSubconfigurations() const {
-    return *subconfigurations_;
-  }
+  // The paths of the files that the two maps name.
+  std::set<VUnicodeString> GetSubconfigurations() const;
   // Lays one of them over these values; the user database stays as it is. Its access lists await
   // ResolveAccessLists. After a failure the object is partly changed and must be discarded.
   bool ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error);
@@ -371,7 +368,6 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
       CheckSharing, CheckHostKeyAlgorithms, CheckMethods, CheckTlsVersions;
 
   bool LoadKey(VProfileKey& key, IReportMessageParams& error);
-  void ReadSubconfigurations();
   bool Complete(IReportMessageParams& error);
   // Once the whole file was read: a sub-configuration may replace the one by the other.
   bool CheckHome(IReportMessageParams& error) const;
@@ -384,9 +380,6 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void WarnOfSharedAccount() const;
   const class UserDatabaseFile* GetEnabledDatabase() const;
 
-  using Subconfigurations = std::map<VUnicodeString, ConfigText>;
-  std::shared_ptr<const Subconfigurations> subconfigurations_ =
-      std::make_shared<Subconfigurations>();
   std::vector<VUnicodeString> applied_;
   TriggerGroupMap triggers_;
   std::shared_ptr<DenyUsersFilterList> denyUsers_ = std::make_shared<DenyUsersFilterList>();

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <set>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/text/Tokenize.h"
@@ -8,14 +7,11 @@
 
 // The files that are laid over the configuration for some clients and users.
 
-void KovelConfig::ReadSubconfigurations() {
-  const auto files = std::make_shared<Subconfigurations>();
-  const auto read = [&files](const auto& map) {
-    for (const auto& entry : map) files->emplace(entry.path, ConfigText::Read(entry.path));
-  };
-  read(SubconfigurationNetworkMap.GetValue());
-  read(*SubconfigurationUserMap.GetValue());
-  subconfigurations_ = files;
+std::set<VUnicodeString> KovelConfig::GetSubconfigurations() const {
+  std::set<VUnicodeString> paths;
+  for (const auto& entry : SubconfigurationNetworkMap.GetValue()) paths.insert(entry.path);
+  for (const auto& entry : *SubconfigurationUserMap.GetValue()) paths.insert(entry.path);
+  return paths;
 }
 
 bool KovelConfig::ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error) {
@@ -43,7 +39,7 @@ uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
       if (!tested.insert(entry.path).second) continue;
       VReportMessageParams error;
       KovelConfig config(base);
-      const ConfigText& file = subconfigurations_->at(entry.path);
+      const ConfigText file = ConfigText::Read(entry.path);
       if (config.ApplySubconfiguration(file, error) &&
           config.ResolveAccessLists(AccessControlList::Scope::All, error)) {
         // A full disk leaves it so, and what it has restricted is open.

@@ -184,11 +184,11 @@ static std::shared_ptr<const KovelConfig> FindConfig(const SuperSession& login) 
   const auto main = GetServerConfig();
   std::shared_ptr<const KovelConfig> result = main;
   for (const size_t hash : login.subconfigurations) {
-    for (const auto& [path, file] : main->GetSubconfigurations()) {
+    for (const VUnicodeString& path : main->GetSubconfigurations()) {
       if (HashPath(path) != hash) continue;
       const auto config = std::make_shared<KovelConfig>(*result);
       VReportMessageParams error;
-      if (config->ApplySubconfiguration(file, error)) result = config;
+      if (config->ApplySubconfiguration(ConfigText::Read(path), error)) result = config;
     }
   }
   return result;

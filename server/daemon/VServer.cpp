@@ -53,21 +53,18 @@ void VServer::PutInForce(const std::shared_ptr<KovelConfig>& config) {
   KovelConfig::EnablePublicKeyAlgorithms();
 }
 
-uint32_t VServer::ReloadConfiguration(bool isStart) {
+uint32_t VServer::ReloadConfiguration() {
   VReportMessageParams error;
   const auto config = ReadConfiguration(error);
-  if (!config) ReportMessage(topic::kConnection, error);
-  // What is wrong with sub-configurations is told here, and not at each log-in.
-  uint32_t failure =
-      config ? config->TestSubconfigurations(/*withPaths=*/false) : error.GetMessageId();
-  if (config && (failure == 0 || isStart)) {
+  if (config) {
     PutInForce(config);
-    failure = 0;
   } else {
-    config_->TestSubconfigurations(/*withPaths=*/false);
+    ReportMessage(topic::kConnection, error);
   }
+  // Their warnings are logged here, and not at each log-in.
+  config_->TestSubconfigurations(/*withPaths=*/false);
   ApplyConfiguration();
-  return failure;
+  return config ? 0 : error.GetMessageId();
 }
 
 void VServer::ApplyConfiguration() {

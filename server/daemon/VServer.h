@@ -28,9 +28,9 @@ class VServer : public VUnknown<Interface::VServer> {
   bool Initialize(VReportMessageParams& error);
   const VReportMessageParams& GetConfigError() const { return configError_; }
   // Returns 0, or the error message of an invalid configuration, which leaves the previous one in
-  // force. Either way logs and filters are set up again. A sub-configuration that is faulty at the
-  // start only ends the sessions that need it.
-  uint32_t ReloadConfiguration(bool isStart = false);
+  // force. Either way logs and filters are set up again. A faulty sub-configuration is logged, and
+  // ends only the sessions that need it.
+  uint32_t ReloadConfiguration();
   // Rereads the files of denied hosts and users and the user database, if they have changed.
   virtual void RefreshFilters();
   // Logs what a daemon would find wrong with the files that the configuration names, and with its

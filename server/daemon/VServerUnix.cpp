@@ -51,7 +51,7 @@ VServerUnix::~VServerUnix() {
 
 uint32_t VServerUnix::Start() {
   InitEventLoop();
-  if (const uint32_t error = ReloadConfiguration(/*isStart=*/true)) return error;
+  if (const uint32_t error = ReloadConfiguration()) return error;
   if (const uint32_t error = OpenCommonTables()) {
     ReportMessage(topic::kError, VReportMessageParams(error));
     return error;

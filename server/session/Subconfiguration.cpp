@@ -17,8 +17,7 @@ std::unique_ptr<Subconfiguration> Subconfiguration::Load(const VUnicodeString& p
                                                          const Subconfiguration* below,
                                                          IReportMessageParams& error) {
   auto config = std::make_shared<KovelConfig>(below ? *below->config_ : *GetServerConfig());
-  const ConfigText& file = GetServerConfig()->GetSubconfigurations().at(path);
-  if (!config->ApplySubconfiguration(file, error) ||
+  if (!config->ApplySubconfiguration(ConfigText::Read(path), error) ||
       !config->ResolveAccessLists(AccessControlList::Scope::LogIn, error)) {
     return nullptr;
   }

@@ -7,9 +7,9 @@
 // log file of the session's own when it names another folder. The destructor closes that log.
 class Subconfiguration {
  public:
-  // Lays the file, as it was when the daemon read it, over `below`, or over the server's
-  // configuration when that is null. `below` and `sessionId` must outlive the result. Null with the
-  // reason in `error` when the file has an error.
+  // Lays the file over `below`, or over the server's configuration when that is null. `below` and
+  // `sessionId` must outlive the result. Null with the reason in `error` when the file can't be
+  // read or has an error.
   static std::unique_ptr<Subconfiguration> Load(const VUnicodeString& path,
                                                 const uint32_t& sessionId,
                                                 const Subconfiguration* below,

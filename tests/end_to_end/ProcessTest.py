@@ -37,7 +37,7 @@ class ProcessTest(tervox.DaemonTest):
         tervox.ssh(daemon, user.name, "-c", "aes128-ctr")
         daemon.wait_for_log("Client supports cipher algorithms: aes128-ctr")
 
-    def test_subconfigurations_hold_from_a_reload_on(self):
+    def test_subconfigurations_hold_from_the_next_login_on(self):
         user = Account()
         path = f"{tervox.FOLDER}/sub"
 
@@ -55,15 +55,11 @@ class ProcessTest(tervox.DaemonTest):
                         f"SubconfigurationNetworkMap {{ {{ IP 127.0.0.1, {path} }} }}"):
             save("first")
             daemon = self.start(options)
+            self.assertEqual(list_top(daemon), ["first"])
             for spoil in "echo Nonsense 1 >", "echo AccessControl { >", "rm":
                 run(f"{spoil} {path}")
-                self.assertEqual(list_top(daemon), ["first"])
-                # Nothing of such a reload holds.
-                self.assertNotIn("been changed", daemon.reload(f"{options}\nAccessControl {{}}"))
-                self.assertEqual(list_top(daemon), ["first"])
+                self.assertRaises((paramiko.SSHException, EOFError), list_top, daemon)
             save("second")
-            self.assertEqual(list_top(daemon), ["first"])
-            self.assertIn("been changed", daemon.reload(options))
             self.assertEqual(list_top(daemon), ["second"])
 
     def test_host_key_that_cannot_be_used_is_kept(self):

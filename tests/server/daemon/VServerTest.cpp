@@ -218,15 +218,6 @@ TEST_F(ServerTest, WarningsAreForWhoWritesTheConfiguration) {
   EXPECT_FALSE(HasLogged("'/none/$USER'"));
 }
 
-// After a reboot nobody may be there to mend it.
-TEST_F(ServerTest, AFaultySubconfigurationStopsReloadsAndNoStart) {
-  const std::string map = "SubconfigurationUserMap { {users{*} path\"/none\"} }\n";
-  Start(map + "IdentProduct first");
-  Configure(map + "IdentProduct second");
-  EXPECT_EQ(server_->ReloadConfiguration(), msg::ConfigFileNotOpened);
-  EXPECT_EQ(GetServerConfig()->IdentProduct, L"first");
-}
-
 TEST_F(ServerTest, UserDatabaseIsReadWheneverItCanBeUsed) {
   const std::string path = folder_ / "users";
   WriteTestFile(path, ":Version 3\nbob:x:S-1-1:u:::\n");
