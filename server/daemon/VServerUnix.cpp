@@ -66,20 +66,7 @@ void VServerUnix::InitEventLoop() {
   CatchSignals(selector_.Get());
 }
 
-// Clients can also make the master log again and again.
-class ConnectionLogFilter final : public IReportFilter {
- public:
-  ConnectionLogFilter() { GetReportRouter().SetFilter(this); }
-  ~ConnectionLogFilter() { GetReportRouter().RemoveFilter(this); }
-  bool Admits(const VLogEvent& event) override {
-    const IInternetAddress* const client = event.GetClientAddress();
-    return event.GetTopic() != topic::kConnection || !client ||
-           AdmitClientRecord(event, GetNetworkName(*client));
-  }
-};
-
 uint32_t VServerUnix::Run(const std::function<void()>& onServing) {
-  const ConnectionLogFilter filter;
   masterPid_ = getpid();
   uint32_t error = PrepareDaemon();
   if (error == 0) error = RefreshListenSockets();

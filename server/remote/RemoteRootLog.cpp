@@ -8,7 +8,6 @@
 #include "server/logging/DaemonLogFile.h"
 #include "server/logging/LogSettings.h"
 #include "server/remote/RemoteMessages.h"
-#include "server/session/SessionLogFilter.h"
 #include "ssh/transport/ITransportSink.h"
 
 RemoteRootLog::RemoteRootLog(IClientSession& session, const VirtualDirectory& root)
@@ -50,5 +49,10 @@ void RemoteRootLog::Trace(const IReportMessageParams& message, uint32_t flags) c
       session_, kind == SSH2::kTraceError ? topic::kError : topic::kDebug,
       MakeSessionMessage(session_, msg::RootLogLine, direction, message.GetTextTrimmed()));
   const VUnicodeString owner = session_.GetUser()->GetDisplayName() + L" (" + name_ + L")";
-  if (AdmitRootRecord(event, owner, *files_)) files_->LogEvent(event);
+  const auto warn = [this](const VReportMessageParams& message) {
+    VLogEvent warning(topic::kWarning);
+    warning.SetReportMessage(message);
+    files_->LogEvent(warning);
+  };
+  if (allowance_.Admits(event, owner, warn)) files_->LogEvent(event);
 }

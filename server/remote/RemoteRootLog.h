@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Library/VUtils/log/LogFileDestination.h"
+#include "server/session/LogAllowance.h"
 #include "server/vfs/VirtualDirectory.h"
 
 // What the connection of one remote root logs: its course in the daemon's log, and the transport's
@@ -21,4 +22,5 @@ class RemoteRootLog {
   const uint16_t port_;
   bool isTried_ = false;
   VUnknownPointer<LogFileDestination> files_;
+  mutable LogAllowance allowance_;  // of the files
 };

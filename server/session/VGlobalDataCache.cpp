@@ -134,8 +134,7 @@ bool VGlobalDataCache::Create(IReportMessageParams& error) {
   VGetMonotonicTime();  // which all processes count from here
   void* data;
   int code;
-  if (!memory_.Create(sizeof(Data), &data, &code) || !logAccounts_.Create(&code) ||
-      !rootLogAccounts_.Create(&code)) {
+  if (!memory_.Create(sizeof(Data), &data, &code)) {
     error.Reset(msg::SharedMemoryNotAllocated);
     error.AddFormattedInsert(L"0x%1!08x!", static_cast<uint64_t>(code));
     return false;

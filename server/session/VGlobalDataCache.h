@@ -9,7 +9,6 @@
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/system/VSharedMemoryCache.h"
 #include "config/filters/ITemporaryBans.h"
-#include "server/session/LogAccounts.h"
 
 // What all processes of a daemon count together: failed log-ins by client address, connections by
 // user and without one, and the addresses that are banned for a time. It is made before the first
@@ -64,9 +63,6 @@ class VGlobalDataCache final : public ITemporaryBans {
   bool KeepStranger(pid_t pid);
   void RemoveStranger(pid_t pid);
 
-  // Each with a lock of their own.
-  LogAccounts& GetLogAccounts() { return logAccounts_; }
-  LogAccounts& GetRootLogAccounts() { return rootLogAccounts_; }  // of remote roots' own files
 
   // ITemporaryBans
   void Add(const VString& address, time_t time) override;
@@ -90,5 +86,4 @@ class VGlobalDataCache final : public ITemporaryBans {
 
   mutable VSharedMemoryCache memory_;
   Data* data_ = nullptr;
-  LogAccounts logAccounts_, rootLogAccounts_;
 };

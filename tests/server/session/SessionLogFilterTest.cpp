@@ -44,21 +44,15 @@ class SessionLogFilterTest : public SessionTest {
   VUnknownPointer<TestSession> session_;
 };
 
-TEST_F(SessionLogFilterTest, StrangersCannotHideLoginsBehindOtherRecords) {
-  EXPECT_LT(Flood(topic::kConnection), 5'000u);
-  EXPECT_EQ(Count("2001:db8::/48 causes too many log records"), 1u);
-  session_->Log(topic::kAuthentication, msg::ConnectionFiltered, "guess", "1");
-  session_->Log(topic::kDebug, msg::HostBannedTemporarily);
-  EXPECT_EQ(Count("guess"), 1u);
-  EXPECT_EQ(Count("temporary deny hosts"), 1u);
-  EXPECT_LT(Flood(topic::kAuthentication), 5'000u);
-
+TEST_F(SessionLogFilterTest, AConnectionThatLogsMuchWithoutALoginEnds) {
+  Flood(topic::kConnection);
   loop_->RunOnce();
   EXPECT_NE(session_->events.find("caused too many log records without logging in"),
             std::string::npos);
 }
 
 TEST_F(SessionLogFilterTest, WhatUsersDoWithFilesIsWrittenAndNotWhatTheyTry) {
+  TestClock clock(VGetMonotonicTime());
   static_cast<Visitor&>(*session_->GetUser()).isLoggedIn = true;
   EXPECT_LT(Flood(topic::kFiles), 5'000u);
   EXPECT_EQ(Count("eve causes too many log records"), 1u);
@@ -75,6 +69,9 @@ TEST_F(SessionLogFilterTest, WhatUsersDoWithFilesIsWrittenAndNotWhatTheyTry) {
   session_->Log(topic::kAuthentication, msg::AuthenticationAccepted, "password", "eve", "::1");
   EXPECT_EQ(log_->texts.size(), 2u);
   EXPECT_EQ(Count("550"), 0u);
+
+  clock.Set(VGetMonotonicTime() + 600 * kFileTimeSecond);
+  EXPECT_GT(Flood(topic::kConnection), 0u);
 }
 
 }  // namespace

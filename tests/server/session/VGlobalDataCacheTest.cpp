@@ -128,40 +128,6 @@ TEST_F(VGlobalDataCacheTest, OnlyStrangersWhoLeaveAreNotCounted) {
   EXPECT_EQ(cache_.TakeStrangerFor(*newcomer), 0);
 }
 
-TEST_F(VGlobalDataCacheTest, WhoeverCausesTooManyLogRecordsLosesThemForAWhile) {
-  constexpr uint64_t kSize = 100'000, kShare = LogAccounts::kShare / kSize;
-  TestClock clock(VTime(1'000'000));
-  LogAccounts& accounts = cache_.GetLogAccounts();
-  for (uint64_t i = 0; i < kShare; ++i) EXPECT_TRUE(accounts.Count(L"eve", kSize).isWritten);
-  for (const bool isFirst : {true, false}) {
-    const auto answer = accounts.Count(L"eve", kSize);
-    EXPECT_FALSE(answer.isWritten);
-    EXPECT_EQ(answer.isFirstOmission, isFirst);
-  }
-  // Many others, and still her.
-  for (int i = 0; i < 1000; ++i) {
-    EXPECT_TRUE(accounts.Count(std::to_wstring(i).c_str(), 1000).isWritten);
-  }
-  EXPECT_FALSE(accounts.Count(L"eve", 1).isWritten);
-
-  clock.Set(VTime(1'000'000 + LogAccounts::kPeriod));
-  const auto answer = accounts.Count(L"ann", 1);
-  ASSERT_EQ(answer.ofLastPeriod.size(), 1u);
-  EXPECT_EQ(answer.ofLastPeriod[0].owner, L"eve");
-  EXPECT_EQ(answer.ofLastPeriod[0].records, 3u);
-  EXPECT_TRUE(accounts.Count(L"eve", 1).isWritten);
-  EXPECT_TRUE(accounts.Count(L"eve", 1).ofLastPeriod.empty());
-}
-
-// By ever new addresses.
-TEST_F(VGlobalDataCacheTest, TheLogRecordsOfAllClientsAreBounded) {
-  uint64_t written = 0;
-  for (int i = 0; i < 10'000; ++i) {
-    if (cache_.GetLogAccounts().Count(std::to_wstring(i).c_str(), 50'000).isWritten) ++written;
-  }
-  EXPECT_LE(written * 50'000, LogAccounts::kLimit * LogAccounts::kShare);
-}
-
 TEST_F(VGlobalDataCacheTest, FailuresAreForgottenAfterTheWindow) {
   TestClock clock(VTime(1'000'000));
   EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), L"bob", 300), 1u);

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <functional>
+
+#include "Library/VUtils/log/VLogEvent.h"
+#include "Library/VUtils/system/MonotonicClock.h"
+
+// Keeps a client from filling the disk through the log: within ten minutes a process writes 2 MB of
+// the records that he causes, and leaves out the others.
+class LogAllowance {
+ public:
+  // Whether the record is to be written. `warn` logs that further ones of `owner` are left out.
+  bool Admits(const VLogEvent& event, const VUnicodeString& owner,
+              const std::function<void(const VReportMessageParams&)>& warn);
+  static size_t GetSize(const VLogEvent& event);
+
+ private:
+  VFileTime begin_ = VGetMonotonicTime();
+  size_t size_ = 0;
+  bool isUsedUp_ = false;
+};
