@@ -42,6 +42,7 @@ static std::set<std::wstring>& GetLoggedWarnings() {
 
 void LogConfigWarning(IReportMessageParams& report) {
   if (report.GetMessageId() == 0) return;
+  if (report.GetMessageId() == msg::ConfigFileError) report.SetMessageId(msg::ConfigFileWarning);
   if (GetLoggedWarnings().insert(report.GetText()).second) {
     ReportMessage(topic::kWarning, report);
   }

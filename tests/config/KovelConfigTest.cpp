@@ -82,7 +82,7 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "login{AllowUsers{root, !bob}} sftp{AllowUsers{*}}}",
        [](Config) { return true; },
        "1 The option AccessControl on line 3 : 'FILE' replaces the one on line 1\n"
-       "1 Error on line 4 in file 'FILE': Parse ACL: Could not resolve user name !bob: User name "
+       "1 Warning on line 4 in file 'FILE': Parse ACL: Could not resolve user name !bob: User name "
        "not found\n"},
       {"FileExtensionsDenied {exe\nbat, *, a.b, com cmd, {cmd}}",
        [](Config c) {
@@ -231,15 +231,19 @@ TEST_F(KovelTest, ValuesAreChecked) {
        ""},
       {"ChrootUsers {*, root, no-such-user}",
        [](Config c) { return c.ChrootUsers->GetCount() == 3; },
-       "1 Error on line 1 in file 'FILE': Parse Chroot: Could not resolve user name no-such-user: "
+       "1 Warning on line 1 in file 'FILE': Parse Chroot: Could not resolve user name "
+       "no-such-user: "
        "User not found\n"},
       {"ChrootUsers {such-no,\nno-such}", [](Config c) { return c.ChrootUsers->GetCount() == 2; },
-       "1 Error on line 1 in file 'FILE': Parse Chroot: Could not resolve user name such-no: User "
+       "1 Warning on line 1 in file 'FILE': Parse Chroot: Could not resolve user name such-no: "
+       "User "
        "not found\n"
-       "1 Error on line 2 in file 'FILE': Parse Chroot: Could not resolve user name no-such: User "
+       "1 Warning on line 2 in file 'FILE': Parse Chroot: Could not resolve user name no-such: "
+       "User "
        "not found\n"},
       {"ChrootGroups {*}", [](Config c) { return c.ChrootGroups->GetCount() == 1; },
-       "1 Error on line 1 in file 'FILE': Parse Chroot: Could not resolve group name *: Group not "
+       "1 Warning on line 1 in file 'FILE': Parse Chroot: Could not resolve group name *: Group "
+       "not "
        "found\n"},
       {"AuthenticationsAllowed {password}\nAuthenticationsRequired {password, publickey, gssapi}",
        [](Config c) { return c.AuthenticationsRequired->GetCount() == 3; },

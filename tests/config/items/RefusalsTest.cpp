@@ -133,7 +133,7 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
     std::vector<std::string> warnings;
   } cases[] = {
       {"DenyHostsWhiteList { 192.168.0.0/16, {ip 192.168.0.0/16}, 10.0.0.1 }",
-       {"1 Error on line 1 in file 'FILE': Invalid white list entry: I,192.168.0.0/16,\n",
+       {"1 Warning on line 1 in file 'FILE': Invalid white list entry: I,192.168.0.0/16,\n",
         "1 The entry '192.168.0.0/16' on line 1 : 'FILE' must stand in braces of its own\n",
         "1 The entry '10.0.0.1' on line 1 : 'FILE' must stand in braces of its own\n"}},
       {"DenyHostsWhiteList a {{ip 10.0.0.1}\n}, ip 10.0.0.2",
@@ -252,7 +252,7 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
       {"SFTPVirtualDirectories { Alias \"docs\" { Directory \"/\" DenyUsers{guest} } }",
        {"1 The virtual directory 'docs' on line 1 : 'FILE' is for nobody, as it allows nobody\n"}},
       {"AccessControl { login{AllowGroups{*, root}} sftp{AllowUsers{*}} }",
-       {"1 Error on line 1 in file 'FILE': All ('*') access can only be set for AllowUsers and "
+       {"1 Warning on line 1 in file 'FILE': All ('*') access can only be set for AllowUsers and "
         "DenyUsers (ex. Login{ AllowUsers{*} })\n"}},
   };
   for (auto c : cases) {

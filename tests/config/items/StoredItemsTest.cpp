@@ -161,7 +161,7 @@ TEST_F(ItemsTest, FilterLists) {
   EXPECT_TRUE(options_.WhiteList.CreateWhiteList().Contains(
       CreateInternetAddressFromText("10.1.2.3", 0).Get()));
   EXPECT_EQ(log_->texts, (std::vector<std::string>{
-                             "1 Error on line 3 in file '" + path_ +
+                             "1 Warning on line 3 in file '" + path_ +
                                  "': Invalid white list entry: I,10.1.2.300,\n",
                          }));
 
