@@ -76,10 +76,11 @@ bool CommonClientSession::OnAuthenticationFailure() {
   if (failures < config->DenyHostAfterFailureCount) return false;
 
   if (config->DenyHostsTemporarily) {
-    LogAboutAddress(topic::kDebug, msg::HostBannedTemporarily, *this, *user_, count, window);
+    LogAboutAddress(topic::kAuthentication, msg::HostBannedTemporarily, *this, *user_, count,
+                    window);
     server.DenyHostTemporarily(client_, VGetMonotonicSeconds());
   } else {
-    LogAboutAddress(topic::kDebug, msg::HostBannedInFile, *this, *user_,
+    LogAboutAddress(topic::kAuthentication, msg::HostBannedInFile, *this, *user_,
                     config->DenyHostsFile.GetValue(), count, window);
     server.DenyHostPermanently(client_, static_cast<uint32_t>(failures));
   }

@@ -93,7 +93,7 @@ TEST_F(SessionTest, AddressesAreBannedAfterTooManyFailures) {
   EXPECT_EQ(session->Admit(), "started");
   EXPECT_TRUE(session->OnAuthenticationFailure());
   EXPECT_EQ(WithoutNumber(*session, log_->texts.back()),
-            "3 N: IP address 192.0.2.7 added to internal temporary deny hosts list due to 3 "
+            "101 N: IP address 192.0.2.7 added to internal temporary deny hosts list due to 3 "
             "authentication failures in 300 seconds by user bob.\n");
   EXPECT_EQ(NewSession()->Admit(), "refused");
   EXPECT_EQ(NewSession()->Admit("192.0.2.8"), "started");
