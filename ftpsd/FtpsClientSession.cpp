@@ -161,8 +161,6 @@ void FtpsClientSession::Logout() {
     StartAuthenticationTimer();
   }
   LogOff();
-  if (processor_->IsEnding()) return;
-  GetServer()->ReleaseSession();
 }
 
 // ---- Limits and facts. ----

@@ -8,18 +8,11 @@
 static constexpr int kCaught[] = {SIGCHLD, SIGHUP, SIGTERM};
 
 static std::atomic<bool> noted[NSIG];
-static std::atomic<bool> givesWay;
 static VSelector* wokenLoop;
 
 static void OnSignal(int signal) {
   NoteSignal(signal);
   wokenLoop->Wake();
-}
-
-// Raised, as whoever waits for a part of the log-in catches SIGTERM for a time.
-static void OnGiveWay(int) {
-  givesWay = true;
-  raise(SIGTERM);
 }
 
 void CatchSignals(VSelector* loop) {
@@ -28,7 +21,6 @@ void CatchSignals(VSelector* loop) {
   action.sa_handler = OnSignal;
   action.sa_flags = SA_RESTART | SA_NOCLDSTOP;
   for (const int signal : kCaught) sigaction(signal, &action, nullptr);
-  HeedGivingWay();
   // The write fails with EPIPE or EFBIG instead.
   signal(SIGPIPE, SIG_IGN);
   signal(SIGXFSZ, SIG_IGN);
@@ -36,7 +28,6 @@ void CatchSignals(VSelector* loop) {
 
 void RestoreSignals() {
   for (const int signal : kCaught) std::signal(signal, SIG_DFL);
-  std::signal(SIGUSR1, SIG_DFL);
 }
 
 void NoteSignal(int signal) {
@@ -49,16 +40,4 @@ bool IsSignalNoted(int signal) {
 
 bool TakeSignal(int signal) {
   return noted[signal].exchange(false);
-}
-
-void HeedGivingWay() {
-  struct sigaction action = {};
-  action.sa_handler = OnGiveWay;
-  action.sa_flags = SA_RESTART;
-  sigaction(SIGUSR1, &action, nullptr);
-}
-
-void IgnoreGivingWay() {
-  signal(SIGUSR1, SIG_IGN);
-  if (givesWay.exchange(false)) TakeSignal(SIGTERM);
 }

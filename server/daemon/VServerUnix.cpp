@@ -1,5 +1,6 @@
 #include "server/daemon/VServerUnix.h"
 
+#include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -11,6 +12,7 @@
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/loop/PendingOutput.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
+#include "Library/VUtils/net/InternetAddress.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/DepartedClient.h"
 #include "server/daemon/ProcessIdentity.h"
@@ -51,6 +53,7 @@ VServerUnix::~VServerUnix() {
 
 uint32_t VServerUnix::Start() {
   InitEventLoop();
+  if (pipe2(notices_, O_CLOEXEC | O_NONBLOCK) != 0) return static_cast<uint32_t>(errno);
   if (const uint32_t error = ReloadConfiguration()) return error;
   if (const uint32_t error = OpenCommonTables()) {
     ReportMessage(topic::kError, VReportMessageParams(error));
@@ -153,10 +156,8 @@ bool VServerUnix::IsTerminating() const {
   return isTerminating_ || IsSignalNoted(SIGTERM);
 }
 
-void VServerUnix::KeepSession() {
-  if (!GetGlobalData().KeepStranger(getpid())) return;  // the signal is on its way
-  IgnoreGivingWay();
-  isKept_ = true;
+void VServerUnix::NoteLogin() {
+  TellMaster(ChildKind::User);
 }
 
 void VServerUnix::RunLoop() {
@@ -183,25 +184,15 @@ void VServerUnix::Terminate() {
   RequestStop(msg::ProcessTerminated);
 }
 
-// A session whose client has gone may have commands that wait for hours. It is no connection then.
+// When the client has left, commands of its triggers may run for hours. The session is no
+// connection then.
 bool VServerUnix::MayStop() {
-  if (!stopRequested_) return false;
-  if (PendingOutput::KeepsProcessAlive()) {
-    Linger();
-    return false;
-  }
+  if (!stopRequested_ || PendingOutput::KeepsProcessAlive()) return false;
   if (session_ && !std::exchange(hasLeft_, true)) {
     GetGlobalData().RemoveUserConnection(getpid());
-    GetGlobalData().AddLeaving(getpid());
+    TellMaster(ChildKind::Leaving);
   }
   return GetActiveTriggerCount() == 0 && IsLogSent();
-}
-
-// Whoever takes what is left by and by gives way, and counts for no user any more.
-void VServerUnix::Linger() {
-  const VFileTime now = VGetMonotonicTime();
-  if (lingersSince_ == 0) lingersSince_ = now;
-  if (now - lingersSince_ > kFileTimeSecond) ReleaseSession();
 }
 
 int VServerUnix::GetLongestWait() const {
@@ -245,7 +236,6 @@ void VServerUnix::ReapChildren() {
 
 void VServerUnix::OnSessionEnded(pid_t pid, const Child& child, int status) {
   GetGlobalData().RemoveUserConnection(pid);  // in case that it was killed
-  GetGlobalData().RemoveStranger(pid);
   OnSessionProcessEnded(pid);
   if (WIFEXITED(status) && WEXITSTATUS(status) == kLoginStuck) {
     VReportMessageParams message(msg::LoginStuck);
@@ -260,6 +250,11 @@ void VServerUnix::OnSessionEnded(pid_t pid, const Child& child, int status) {
 
 // ---- Connections. ----
 
+// What one client may have whole.
+static VString GetNetwork(const IInternetAddress& client) {
+  return FormatClientNetwork(client, /*prefix=*/48);
+}
+
 static void LogConnection(const VReportMessageParams& message, IInternetAddress* local,
                           IInternetAddress* client) {
   VLogEvent event(topic::kConnection);
@@ -267,12 +262,6 @@ static void LogConnection(const VReportMessageParams& message, IInternetAddress*
   event.SetServerAddress(local);
   event.SetReportMessage(message);
   PostLogEvent(event);
-}
-
-static void EndStranger(pid_t process, IInternetAddress& newcomer) {
-  kill(process, SIGUSR1);
-  VReportMessageParams message(msg::StrangerEnded);
-  LogConnection(message.With(std::to_string(process)), nullptr, &newcomer);
 }
 
 static void ReportAcceptFailure(SocketStatus status, IInternetAddress* local,
@@ -296,8 +285,9 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   VReportMessageParams refusal;
   if (!AdmitConnection(refusal, local, client)) return socket->Close();
   const bool isRefused = refusal.GetMessageId() != 0;
-  const ChildKind kind = isRefused ? ChildKind::Refusal : ChildKind::Session;
-  if (runMode_ != RunMode::Debug && !ForkSession(kind, *client)) return socket->Close();
+  const Child child{.kind = isRefused ? ChildKind::Refusal : ChildKind::Stranger,
+                    .network = GetNetwork(*client)};
+  if (runMode_ != RunMode::Debug && !ForkSession(child)) return socket->Close();
 
   const std::shared_ptr<void> settings = entry->context;
   listenSockets_.CloseAll();
@@ -321,28 +311,47 @@ void VServerUnix::Dismiss(const ListenEntry& entry, ISocket& socket, IInternetAd
 bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddress* local,
                                   IInternetAddress* client) {
   VServer::RefreshFilters();
-  const size_t leaving = GetGlobalData().CountLeaving();  // however long their clients take
-  if (IsConnectionLimitReached(CountChildren(ChildKind::Session) - leaving) &&
-      !TakePlaceOfStranger(*client)) {
+  TakeNotices();
+  if (IsConnectionLimitReached(CountChildren(ChildKind::Stranger) +
+                               CountChildren(ChildKind::User))) {
     refusal.Reset(msg::ConnectionLimitExceeded);
     LogConnection(refusal, local, client);
     if (!GetOwnConfig().SendDisconnectErrorsToClient) return false;
-    if (CountChildren(ChildKind::Refusal) >= kMostRefusalsAtOnce) return false;
+    return CountChildren(ChildKind::Refusal) < kMostRefusalsAtOnce;
   }
-  return true;
+  if (HasRoomForStranger(*local, *client)) return true;
+  LogConnection(VReportMessageParams(msg::TooManyStrangers), local, client);
+  return false;
 }
 
-// Only users, and as many strangers as there are of him, keep a client out.
-bool VServerUnix::TakePlaceOfStranger(IInternetAddress& client) {
-  if (JudgeClient(client) == FilterAnswer::Denied) return false;
-  const pid_t ended = GetGlobalData().TakeStrangerFor(client);
-  if (ended != 0) EndStranger(ended, client);
-  return ended != 0;
+// Clients that connect and don't log in must not keep out others: there are only so many, and half
+// of them from one network. A proxy on this machine may bring any number.
+bool VServerUnix::HasRoomForStranger(const IInternetAddress& local,
+                                     const IInternetAddress& client) const {
+  constexpr size_t kMost = 500;
+  if (CountChildren(ChildKind::Stranger) >= kMost) return false;
+  const size_t neighbours = CountChildren(ChildKind::Stranger, GetNetwork(client));
+  const bool hasHalf = 2 * neighbours >= kMost || IsConnectionLimitReached(2 * neighbours);
+  return !hasHalf || IsSameHost(local, client);
 }
 
-size_t VServerUnix::CountChildren(ChildKind kind) const {
-  return static_cast<size_t>(std::ranges::count_if(
-      children_, [kind](const auto& child) { return child.second.kind == kind; }));
+size_t VServerUnix::CountChildren(ChildKind kind, const std::optional<VString>& network) const {
+  return static_cast<size_t>(std::ranges::count_if(children_, [&](const auto& entry) {
+    const Child& child = entry.second;
+    return child.kind == kind && (!network || child.network == *network);
+  }));
+}
+
+void VServerUnix::TellMaster(ChildKind kind) const {
+  const Notice notice = {getpid(), kind};
+  [[maybe_unused]] const ssize_t written = write(notices_[1], &notice, sizeof notice);
+}
+
+void VServerUnix::TakeNotices() {
+  for (Notice notice; read(notices_[0], &notice, sizeof notice) == sizeof notice;) {
+    const auto child = children_.find(notice.session);
+    if (child != children_.end()) child->second.kind = notice.kind;
+  }
 }
 
 // Ends the process that tells a client of its refusal, should the client not read it or not begin
@@ -360,35 +369,19 @@ void VServerUnix::LimitRefusal() {
 }
 
 // True in the new process.
-bool VServerUnix::ForkSession(ChildKind kind, IInternetAddress& client) {
+bool VServerUnix::ForkSession(const Child& child) {
   const pid_t pid = fork();
   if (pid == 0) {
     BeginSessionProcess();
-    // The others have no place that one could take.
-    if (kind == ChildKind::Session) MakeRoomForStranger(client);
     return true;
   }
   if (pid == -1) {
     ReportSystemError(topic::kError, msg::SessionForkFailed, errno);
     return false;
   }
-  children_[pid].kind = kind;
-  children_[pid].session = CommonClientSession::IncrementSessionCounter();
+  Child& added = children_[pid] = child;
+  added.session = CommonClientSession::IncrementSessionCounter();
   return false;
-}
-
-// Whoever opens connections and doesn't log in must not fill the table of processes, nor keep out
-// others, who may take a minute to log in.
-void VServerUnix::MakeRoomForStranger(IInternetAddress& client) {
-  if (const pid_t ended = GetGlobalData().AddStranger(getpid(), client)) EndStranger(ended, client);
-}
-
-void VServerUnix::ReleaseSession() {
-  if (!std::exchange(isKept_, false)) return;
-  HeedGivingWay();
-  GetGlobalData().RemoveUserConnection(getpid());
-  const pid_t ended = GetGlobalData().AddFormerUser(getpid());
-  if (ended != 0) EndStranger(ended, *session_->GetClientAddress());
 }
 
 // Deferred calls, timers, log queues, children and triggers of the master stay with the master: the

@@ -32,8 +32,7 @@ class VServerUnix : public VServer {
   void RegisterChild(pid_t pid, IChildNotify* sink) override;
   void RequestStop(uint32_t reason) override;
   bool IsTerminating() const override;
-  void KeepSession() override;
-  void ReleaseSession() override;
+  void NoteLogin() override;
 
  protected:
   // ---- Hooks for a daemon. ----
@@ -49,11 +48,23 @@ class VServerUnix : public VServer {
   virtual void OnSessionProcessEnded(pid_t) {}  // in the master, also for a killed process
 
  private:
-  enum class ChildKind { Program, Session, Refusal };
+  enum class ChildKind {
+    Program,
+    Stranger,  // a session whose client has not logged in
+    User,      // one whose client has
+    Leaving,   // one without a client, which only waits for commands
+    Refusal,   // tells a client that there are too many
+  };
   struct Child {
-    VUnknownPointer<IChildNotify> sink;
+    VUnknownPointer<IChildNotify> sink{};
     ChildKind kind = ChildKind::Program;
     uint32_t session = 0;  // its number
+    VString network{};     // the client's
+  };
+  // What a session tells the master that it has become.
+  struct Notice {
+    pid_t session;
+    ChildKind kind;
   };
 
   // IListenSocketSink: a connection was accepted.
@@ -63,23 +74,23 @@ class VServerUnix : public VServer {
                IInternetAddress& client);
   bool AdmitConnection(VReportMessageParams& refusal, IInternetAddress* local,
                        IInternetAddress* client);
-  bool TakePlaceOfStranger(IInternetAddress& client);
+  bool HasRoomForStranger(const IInternetAddress& local, const IInternetAddress& client) const;
   void LimitRefusal();
-  bool ForkSession(ChildKind kind, IInternetAddress& client);
+  bool ForkSession(const Child& child);
   void BeginSessionProcess();
-  void MakeRoomForStranger(IInternetAddress& client);
+  void TellMaster(ChildKind kind) const;
+  void TakeNotices();
 
   void InitEventLoop();
   void RunLoop();
   void Terminate();
   bool MayStop();
-  void Linger();
   int GetLongestWait() const;
   void Reload();
   void UpdatePidFile();
   bool KeepServicePidFile();
   void ReapChildren();
-  size_t CountChildren(ChildKind kind) const;
+  size_t CountChildren(ChildKind kind, const std::optional<VString>& network = {}) const;
   void OnSessionEnded(pid_t pid, const Child& child, int status);
   void Shutdown();
 
@@ -88,14 +99,13 @@ class VServerUnix : public VServer {
   VUnknownPointer<VTimerQueue> timers_;
   bool isTerminating_ = false;
   bool stopRequested_ = false;
-  bool isKept_ = false;  // its client has logged in
-  VFileTime lingersSince_ = 0;
-  bool hasLeft_ = false;  // a session's client, or he was refused: it counts as no connection
+  bool hasLeft_ = false;  // a session's client, or it was refused: it counts as no connection
   uint32_t stopReason_ = 0;
   pid_t masterPid_ = -1;
   VUnicodeString pidFile_;  // that was written, whatever the configuration says since
   const VUnicodeString servicePidFile_ = TakeServicePidFilename();
 
   std::map<pid_t, Child> children_;
+  int notices_[2] = {-1, -1};                     // a pipe from all sessions to the master
   VUnknownPointer<CommonClientSession> session_;  // in a session's process
 };

@@ -47,12 +47,6 @@ class IClientSession : public IInsertSessionId {
   virtual const ConnectionFilterList& GetPortForwardFilterList() const = 0;
 
   // ---- Events. ----
-  // A password that the client has sent is to be looked into. This waits while so many others from
-  // its address are that they could use up its failures. False: that address is banned now.
-  virtual bool BeginGuess() { return true; }
-  // The client hears that it was right, or its failure has been counted. Not before: others who
-  // wait would tell him.
-  virtual void EndGuess() {}
   // Counts a failed log-in against the client's address. True: the client is to be disconnected.
   virtual bool OnAuthenticationFailure() = 0;
   // Also since the connection was accepted: whoever opens many beforehand has no more guesses.

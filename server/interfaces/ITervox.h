@@ -33,10 +33,8 @@ class ITervox {
   // it is 0.
   virtual void RequestStop(uint32_t reason) = 0;
   virtual bool IsTerminating() const { return false; }  // SIGTERM came, handled yet or not
-  // Somebody has logged in: this process is no longer ended to make room for other clients.
-  virtual void KeepSession() {}
-  // He has logged off, and the connection is a stranger's again.
-  virtual void ReleaseSession() {}
+  // The session's client has logged in: it takes no place any more from those that have not.
+  virtual void NoteLogin() {}
 
   // Has the access lists follow the accounts; see AccessControlList::ResolveEntries. To be called
   // before anything depends on a user's rights.

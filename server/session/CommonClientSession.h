@@ -52,8 +52,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void DropUserSubconfiguration() override;
   const ConnectionFilterList& GetConnectionFilterList() const override;
   const ConnectionFilterList& GetPortForwardFilterList() const override;
-  bool BeginGuess() override;
-  void EndGuess() override;
   bool OnAuthenticationFailure() override;
   bool IsClientBanned() const override;
   bool IsUserBarred() override;

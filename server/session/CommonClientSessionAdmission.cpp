@@ -72,7 +72,7 @@ void CommonClientSession::AdmitConnection() {
 
 void CommonClientSession::AdmitUser() {
   isCheckingUser_ = false;
-  GetServer()->KeepSession();
+  GetServer()->NoteLogin();
   SetProcessTitle(VString(user_->GetDisplayName()).c_str());
   if (adoptedUmask_) user_->SettleUmask(*this, adoptedUmask_);
   OnUserAllowed();

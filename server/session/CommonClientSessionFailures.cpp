@@ -1,10 +1,5 @@
 // Addresses from which log-ins fail too often are banned.
 
-#include <unistd.h>
-
-#include <chrono>
-#include <thread>
-
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "Library/VUtils/system/VTime.h"
@@ -35,25 +30,6 @@ static bool IsWhiteListed(const KovelConfig& config, const AddressPointer& clien
 bool CommonClientSession::IsTrusted() const {
   return !GetServerConfig()->DenyHostAfterFailure ||
          GetConnectionFilterList().IsTrustedAddress({{}, {client_}, {}}, 0);
-}
-
-bool CommonClientSession::BeginGuess() {
-  constexpr std::chrono::milliseconds kNextLook(100);
-  const auto config = GetServerConfig();
-  if (IsTrusted() || IsWhiteListed(*config, client_)) return true;
-  const VString network = GetCountedNetwork(client_);
-  while (!GetServer()->GetGlobalData().BeginGuess(
-      getpid(), network, config->DenyHostAfterFailureCount, config->DenyHostAfterFailureTime)) {
-    if (GetServer()->IsTerminating()) return false;
-    std::this_thread::sleep_for(kNextLook);
-  }
-  if (!IsClientBanned()) return true;
-  EndGuess();
-  return false;
-}
-
-void CommonClientSession::EndGuess() {
-  GetServer()->GetGlobalData().EndGuess(getpid());
 }
 
 bool CommonClientSession::OnAuthenticationFailure() {
@@ -93,7 +69,6 @@ bool CommonClientSession::IsClientBanned() const {
 }
 
 void CommonClientSession::OnAuthenticationSuccess(IUser& user) {
-  EndGuess();
   if (!GetServerConfig()->DenyHostAfterFailure) return;
   GetServer()->GetGlobalData().ForgetFailuresOf(user.GetUserName(), GetCountedNetwork(client_));
   LogAboutAddress(topic::kAuthentication, msg::FailureCountReset, *this, user);

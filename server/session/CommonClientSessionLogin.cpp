@@ -64,7 +64,6 @@ LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
     LogOff();
     return {LoginOutcome::Unavailable, VReportMessageParams(msg::LoginsDisabled)};
   }
-  if (!BeginGuess()) return {LoginOutcome::NameDenied};
   if (!user_->CheckRootLogon(*this, report)) {
     user_->DelayRefusal(service.pamService);
   } else if (const LoginOutcome refusal = FindRefusal(service); refusal != LoginOutcome::Allowed) {
@@ -73,7 +72,6 @@ LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
     return {refusal};
   } else if (user_->Authenticate(password, service.pamService)) {
     const LoginResult result = LogIn("password", service);
-    if (!result.IsGuess()) EndGuess();
     if (result.outcome != LoginOutcome::Allowed) user_->DelayRefusal(service.pamService);
     return result;
   }

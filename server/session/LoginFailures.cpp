@@ -6,7 +6,6 @@
 bool LoginFailures::Record(IClientSession& session) {
   ++count_;
   const bool isBanned = session.OnAuthenticationFailure();
-  session.EndGuess();
   session.FireAuthenticationFailedTriggers(/*maximumReached=*/false);
   if (!isBanned && !AreRetriesUsedUp()) return false;
 

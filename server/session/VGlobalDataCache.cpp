@@ -1,17 +1,11 @@
 #include "server/session/VGlobalDataCache.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstring>
 #include <cwchar>
 #include <span>
 #include <string_view>
-#include <tuple>
-#include <unordered_map>
-#include <utility>
 
-#include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "Library/VUtils/system/VTime.h"
 #include "server/session/SessionMessages.h"
@@ -46,19 +40,6 @@ struct CountedUser {
   void Set(const VUnicodeString& name) { wcsncpy(text, name.c_str(), std::size(text)); }
 };
 
-struct Guess {
-  pid_t pid;  // 0: the entry is free
-  size_t network;
-  time_t time;
-};
-
-struct VGlobalDataCache::Stranger {
-  pid_t pid;  // 0: the entry is free
-  size_t network;
-  size_t site;  // one client can have 65,536 networks of IPv6, which begin with the same 48 bits
-  bool wasUser;
-};
-
 namespace {
 
 class Guard {
@@ -88,15 +69,6 @@ size_t HashName(VUnicodeString name) {
   return std::hash<std::wstring_view>()(name.c_str());
 }
 
-// The same for all addresses of one.
-size_t GetNetwork(const IInternetAddress& client, int prefix = kClientPrefix) {
-  return std::hash<std::string_view>()(FormatClientNetwork(client, prefix).c_str());
-}
-
-size_t GetSite(const IInternetAddress& client) {
-  return GetNetwork(client, 48);
-}
-
 BannedHost& FindOldest(std::span<BannedHost> hosts) {
   return *std::min_element(
       hosts.begin(), hosts.end(),
@@ -105,30 +77,16 @@ BannedHost& FindOldest(std::span<BannedHost> hosts) {
 
 }  // namespace
 
-static constexpr size_t kMostStrangers = 1000;
-static constexpr size_t kMostLeaving = 16384;
-static constexpr size_t kMostGuesses = 2048;  // beyond that they don't wait for each other
-
 struct VGlobalDataCache::Data {
   FailedLogins failed[kHostLimit];
   BannedHost banned[kHostLimit];
   size_t bannedEnd;  // behind the last entry that was ever taken: each connection looks at them
-  Guess guesses[kMostGuesses];
   // Apart from the names, so that looking for a process touches little memory.
   pid_t processes[kUserConnectionLimit];  // 0: the entry is free
   CountedUser users[kUserConnectionLimit];
-  Stranger strangers[kMostStrangers];  // the oldest first, and free ones behind the latest
-  pid_t leaving[kMostLeaving];         // 0: the entry is free
 
   std::span<BannedHost> GetBanned() { return {banned, bannedEnd}; }
 };
-
-size_t VGlobalDataCache::GetStrangerLimit() {
-  constexpr size_t kHashSize = 16 << 20, kFewest = 100;
-  const size_t memory =
-      static_cast<size_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<size_t>(sysconf(_SC_PAGESIZE));
-  return std::clamp(memory / 2 / kHashSize, kFewest, kMostStrangers);
-}
 
 bool VGlobalDataCache::Create(IReportMessageParams& error) {
   VGetMonotonicTime();  // which all processes count from here
@@ -174,40 +132,6 @@ uint64_t VGlobalDataCache::CountFailures(const VString& address, uint32_t window
     if (counts) count += failed.count;
   }
   return count;
-}
-
-bool VGlobalDataCache::BeginGuess(pid_t pid, const VString& address, uint64_t limit,
-                                  uint32_t window) {
-  constexpr time_t kVeryLong = 30;  // seconds
-  const Guard guard(memory_);
-  if (!guard) return true;
-  const time_t now = VGetMonotonicSeconds();
-  const size_t network = std::hash<std::string_view>()(address.c_str());
-  Guess* free = nullptr;
-  uint64_t others = 0;
-  for (Guess& guess : data_->guesses) {
-    if (guess.pid == pid || now - guess.time > kVeryLong) guess.pid = 0;
-    if (guess.pid == 0) {
-      free = &guess;
-    } else if (guess.network == network) {
-      ++others;
-    }
-  }
-  if (others >= limit || (others > 0 && others + CountFailures(address, window) >= limit)) {
-    return false;
-  }
-  if (free) *free = {pid, network, now};
-  return true;
-}
-
-void VGlobalDataCache::EndGuess(pid_t pid) {
-  const Guard guard(memory_);
-  if (guard) ForgetGuess(pid);
-}
-
-void VGlobalDataCache::ForgetGuess(pid_t pid) {
-  const auto found = std::ranges::find(data_->guesses, pid, &Guess::pid);
-  if (found != std::end(data_->guesses)) found->pid = 0;
 }
 
 void VGlobalDataCache::ForgetFailures(const VString& address, std::optional<size_t> user) {
@@ -261,99 +185,6 @@ uint64_t VGlobalDataCache::CountConnections(const VUnicodeString& user) const {
     if (data_->processes[i] != 0 && data_->users[i].Is(user)) ++count;
   }
   return count;
-}
-
-// A former user, or the first one of the network that has the most, at the site that has the most.
-VGlobalDataCache::Stranger* VGlobalDataCache::FindFirstToLeave(std::span<Stranger> strangers) {
-  std::unordered_map<size_t, size_t> atSite, inNetwork;
-  for (const Stranger& stranger : strangers) {
-    ++atSite[stranger.site];
-    ++inNetwork[stranger.network];
-  }
-  return &*std::ranges::max_element(strangers, {}, [&](const Stranger& stranger) {
-    return std::tuple(stranger.wasUser, atSite[stranger.site], inNetwork[stranger.network]);
-  });
-}
-
-pid_t VGlobalDataCache::AddStranger(pid_t pid, const IInternetAddress& client) {
-  return AddStranger({pid, GetNetwork(client), GetSite(client), /*wasUser=*/false});
-}
-
-pid_t VGlobalDataCache::AddFormerUser(pid_t pid) {
-  return AddStranger({pid, 0, 0, /*wasUser=*/true});
-}
-
-pid_t VGlobalDataCache::AddStranger(const Stranger& newcomer) {
-  const Guard guard(memory_);
-  if (!guard) return 0;
-  Stranger* const begin = data_->strangers;
-  Stranger* const end = begin + GetStrangerLimit();
-  Stranger* free = std::ranges::find(begin, end, 0, &Stranger::pid);
-  pid_t ended = 0;
-  if (free == end) {
-    Stranger* const found = FindFirstToLeave({begin, end});
-    ended = found->pid;
-    free = std::copy(found + 1, end, found);
-  }
-  *free = newcomer;
-  return ended;
-}
-
-pid_t VGlobalDataCache::TakeStrangerFor(const IInternetAddress& client) {
-  const Guard guard(memory_);
-  if (!guard) return 0;
-  Stranger* const begin = data_->strangers;
-  Stranger* const end = std::ranges::find(begin, std::end(data_->strangers), 0, &Stranger::pid);
-  if (begin == end) return 0;
-  const auto count = [&](size_t site) {
-    return std::ranges::count(begin, end, site, &Stranger::site);
-  };
-  Stranger* const found = FindFirstToLeave({begin, end});
-  if (!found->wasUser && count(found->site) <= count(GetSite(client)) + 1) return 0;
-  const pid_t taken = found->pid;
-  *std::copy(found + 1, end, found) = Stranger();
-  NoteLeaving(taken);
-  return taken;
-}
-
-void VGlobalDataCache::NoteLeaving(pid_t pid) {
-  pid_t* const free = std::ranges::find(data_->leaving, 0);
-  if (free != std::end(data_->leaving)) *free = pid;
-}
-
-void VGlobalDataCache::AddLeaving(pid_t pid) {
-  const Guard guard(memory_);
-  if (!guard) return;
-  ForgetStranger(pid);  // he has no place that he could give way with
-  NoteLeaving(pid);
-}
-
-size_t VGlobalDataCache::CountLeaving() const {
-  const Guard guard(memory_);
-  if (!guard) return 0;
-  return std::size(data_->leaving) - static_cast<size_t>(std::ranges::count(data_->leaving, 0));
-}
-
-bool VGlobalDataCache::KeepStranger(pid_t pid) {
-  const Guard guard(memory_);
-  if (!guard) return true;
-  if (std::ranges::count(data_->leaving, pid) > 0) return false;
-  ForgetStranger(pid);
-  return true;
-}
-
-void VGlobalDataCache::RemoveStranger(pid_t pid) {
-  const Guard guard(memory_);
-  if (guard) ForgetStranger(pid);
-}
-
-void VGlobalDataCache::ForgetStranger(pid_t pid) {
-  auto& strangers = data_->strangers;
-  const auto isIt = [pid](const Stranger& stranger) { return stranger.pid == pid; };
-  std::fill(std::remove_if(std::begin(strangers), std::end(strangers), isIt), std::end(strangers),
-            Stranger());
-  std::ranges::replace(data_->leaving, pid, 0);
-  ForgetGuess(pid);
 }
 
 void VGlobalDataCache::Add(const VString& address, time_t time) {

@@ -1,8 +1,6 @@
 """Hosts from which log-ins fail too often are banned, and only they."""
 
-import os
 import socket
-from concurrent.futures import ThreadPoolExecutor
 
 import ftps
 import https
@@ -87,30 +85,6 @@ class BanTest(ftps.FtpsTest):
             for client in (clients[0], clients[0], clients[1]):
                 self.assertFalse(guess(client, "wrong"))
             self.assertFalse(guess(clients[2], self.user.password))
-
-    def test_guesses_at_the_same_moment(self):
-        """No more are looked into than one after the other, and right passwords ban nobody."""
-        guesses = f"{tervox.FOLDER}/guesses"
-        os.mkdir(guesses)
-        rules = "/etc/pam.d/common-auth"
-        self.addCleanup(run, f"cat > {rules}", input=run(f"cat {rules}"))
-        # Like Debian's own, and with a remark and a note for each wrong password.
-        run(f"cat > {rules}", input=f"""
-            auth [success=3 auth_err=ignore default=2] pam_unix.so nullok
-            auth optional pam_echo.so Wrong.
-            auth optional pam_exec.so /bin/mktemp -p {guesses}
-            auth requisite pam_deny.so
-            auth required pam_permit.so
-            """)
-        for connect, guess in self.start_all(OPTIONS + "DenyHostsTemporarily yes"):
-            for source, word, looked_into in (("127.0.0.3", self.user.password, 0),
-                                              ("127.0.0.2", "wrong", 3)):
-                clients = [connect(source) for _ in range(12)]
-                with ThreadPoolExecutor(len(clients)) as pool:
-                    answers = list(pool.map(lambda client: guess(client, word), clients))
-                self.assertEqual(answers, [word != "wrong"] * len(clients))
-                self.assertEqual(len(os.listdir(guesses)), looked_into)
-            run(f"rm {guesses}/*")
 
     def test_right_passwords_ban_no_scripts(self):
         """While the server can't let them in."""

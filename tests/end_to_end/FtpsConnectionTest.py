@@ -301,15 +301,6 @@ class FtpsConnectionTest(ftps.FtpsTest):
         self.assertRegex(client.getline(), "421 Service not available")
         self.assertEqual(self.notes(), [f"Logout {self.user.name}"])
 
-    def test_who_has_logged_off_gives_way(self):
-        """He counts for no user any more, and must not keep others out."""
-        self.serve("MaximumTotalConnections 4\nMaximumConnectionsPerUser 1")
-        for _ in range(4):
-            self.check_replies(self.log_in(), ("USER nobody", "331"))
-        with socket.create_connection((self.daemon.host, self.daemon.port), 20,
-                                      ("127.0.0.2", 0)) as other:
-            self.assertEqual(other.recv(3), b"220")
-
 
 if __name__ == "__main__":
     tervox.main()

@@ -59,7 +59,6 @@ void AuthenticationService::CheckLogon(const VString& method, bool accountChecke
     case LogonOutcome::Allowed:
       return CompleteLogin(method, user);
     case LogonOutcome::FurtherAuthenticationNeeded:
-      session_->EndGuess();
       return SendFailure(/*partialSuccess=*/true);
     case LogonOutcome::UnknownError:
       user.LogAuthenticationRejected(*session_, method.c_str());
@@ -69,7 +68,6 @@ void AuthenticationService::CheckLogon(const VString& method, bool accountChecke
       // text, the answer is that to a wrong password.
       const bool isGuess = TakesPassword(method) && user.GetPamMessage().IsEmpty();
       SendPamMessage(user);
-      if (!isGuess) session_->EndGuess();
       return RefuseAfterAll(method, user, /*countFailure=*/isGuess);
     }
     case LogonOutcome::RootDenied:

@@ -150,9 +150,6 @@ void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
 void PamAuthenticator::Ask(const SSHPacketPointer& questions, uint32_t count) {
   if (isCancelled_) return;
   awaited_ = count;
-  // While the client waits for the user, others at the same address may try. Not behind a mere
-  // text, which may tell of a wrong answer.
-  if (count > 0) GetSession().EndGuess();
   service_.GetPacketPump().SendPacket(questions);
 }
 
@@ -187,7 +184,7 @@ bool PamAuthenticator::ReadAnswers(SSHPacket& message, uint32_t questions) {
     if (answer.length() > kLongestAnswer) return refuse(msg::PamAnswerTooLong);
   }
   hasTakenGuess_ |= count > 0;
-  if (!areExact || (count > 0 && !GetSession().BeginGuess())) {
+  if (!areExact) {
     Fail();  // as a wrong answer would
     return true;
   }
@@ -221,7 +218,6 @@ void PamAuthenticator::Finish(int result) {
     if (pam && pam->GetLastError() == msg::PamRestrictsAccount) {
       Log(msg::SessionError, pam->GetLastError().GetSingleLineTextTrimmed());
     }
-    if (wasPasswordRight_) GetSession().EndGuess();
     service_.AuthenticationFailed(*this, /*countFailure=*/!wasPasswordRight_);
   }
 }

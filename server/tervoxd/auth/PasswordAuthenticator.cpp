@@ -18,7 +18,7 @@ void PasswordAuthenticator::Authenticate(SSH2::SSHPacket& request, IUser& user) 
     return service_.AuthenticationFailed(*this, /*countFailure=*/false);
   }
   VString password;
-  if (ReadPassword(request, password) && GetSession().BeginGuess()) {
+  if (ReadPassword(request, password)) {
     if (GetSession().IsUserBarred()) {
       user.DelayRefusal(pam_service::kSsh);
     } else if (user.Authenticate(password, pam_service::kSsh)) {

@@ -16,8 +16,7 @@
 #include "tests/support/FakeUser.h"
 
 // Tells the client the number of its process and how many connections there are, and after a second
-// that it still is there. He logs in by sending anything, and "give way" asks the session to do so
-// just before. It ends when he hangs up.
+// that it still is there. It logs in by sending anything. The session ends when the client hangs up.
 class GreetingSession final : public CommonClientSession {
  public:
   GreetingSession()
@@ -38,7 +37,6 @@ class GreetingSession final : public CommonClientSession {
     void OnRead(void*, SocketStatus status, IBuffer* data) override {
       if (status != 0 || data->GetDataLength() == 0) return session.EndSession();
       const std::string_view text(static_cast<const char*>(data->GetData()), data->GetDataLength());
-      if (text == "give way") raise(SIGUSR1);
       session.CheckUserFilters();
       session.GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
     }

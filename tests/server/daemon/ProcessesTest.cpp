@@ -3,7 +3,6 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 
-#include "server/session/VGlobalDataCache.h"
 #include "tests/server/daemon/DaemonFixture.h"
 
 TEST_F(DaemonTest, ReloadsItsConfiguration) {
@@ -130,7 +129,7 @@ TEST_F(DaemonTest, SlowAccountServiceHoldsUpNoConnection) {
 }
 
 TEST_F(DaemonTest, CountsManyConnections) {
-  const size_t limit = std::min<size_t>(500, VGlobalDataCache::GetStrangerLimit());
+  constexpr size_t limit = 500;
   Configure("MaximumTotalConnections " + std::to_string(limit) +
             "\nLogTopicDebug no\nLogTopicConnection no\n");
   Start();
@@ -159,45 +158,16 @@ TEST_F(DaemonTest, CountsManyConnections) {
 }
 
 TEST_F(DaemonTest, NobodyTakesAllPlacesWithoutALogin) {
-  Configure(
-      "MaximumTotalConnections 3\n"
-      "ConnectionFilterTableV2 { {ip 127.0.0.5} {netmask 0.0.0.0/0, access allow} }\n");
+  Configure("MaximumTotalConnections 4\n");
   Start();
   std::vector<Client> silent;
-  for (int i = 0; i < 3; ++i) EXPECT_NE(Greeting(silent.emplace_back(port_, "127.0.0.2")).pid, 0);
-  // Neither one more of them nor whom the filters deny.
-  for (const char* source : {"127.0.0.2", "127.0.0.5"}) {
-    EXPECT_EQ(Client(port_, source).ReadLine(), "");
-  }
-  EXPECT_EQ(silent.front().ReadLine(), "still here");
-  const Client newcomer(port_);
-  EXPECT_NE(Greeting(newcomer).pid, 0);
-  EXPECT_TRUE(WaitFor([&] { return CountSessions() == 3; }));
-  // Users who have logged in stay, and so does the only client of a network.
-  newcomer.Send("log in");
-  EXPECT_EQ(newcomer.ReadLine(), "logged in");
-  const Client other(port_, "127.0.0.3");
-  EXPECT_NE(Greeting(other).pid, 0);
-  EXPECT_TRUE(WaitFor([&] { return CountSessions() == 3; }));
-  EXPECT_EQ(Client(port_, "127.0.0.4").ReadLine(), "");
-}
+  for (int i = 0; i < 2; ++i) EXPECT_NE(Greeting(silent.emplace_back(port_, "127.0.0.2")).pid, 0);
+  EXPECT_EQ(Client(port_, "127.0.0.2").ReadLine(), "");
+  EXPECT_NE(Greeting(Client(port_, "127.0.0.3")).pid, 0);
 
-TEST_F(DaemonTest, WhoeverGivesWayDoesSoForOneOnly) {
-  Configure("MaximumTotalConnections 3\n");
-  Start();
-  std::vector<Client> silent;
-  std::vector<pid_t> sessions;
-  for (int i = 0; i < 3; ++i) {
-    sessions.push_back(Greeting(silent.emplace_back(port_, "127.0.0.2")).pid);
-    kill(sessions.back(), SIGSTOP);  // it takes its time to end
-  }
-  for (int i = 0; i < 3; ++i) {
-    EXPECT_NE(Greeting(Client(port_)).pid, 0);
-    EXPECT_TRUE(WaitFor([&] { return CountSessions() == 3; }));
-  }
-  for (const pid_t session : sessions) kill(session, SIGCONT);
-  const auto stays = [](const Client& client) { return client.ReadLine() == "still here"; };
-  EXPECT_EQ(std::count_if(silent.begin(), silent.end(), stays), 2);
+  silent[0].Send("log in");
+  EXPECT_EQ(silent[0].ReadLine(), "logged in");
+  EXPECT_NE(Greeting(Client(port_, "127.0.0.2")).pid, 0);
 }
 
 // Administrators find his sessions by it, to end them.
@@ -209,31 +179,6 @@ TEST_F(DaemonTest, SessionsAreTitledWithTheirUser) {
   client.Send("log in");
   EXPECT_EQ(client.ReadLine(), "logged in");
   EXPECT_STREQ(ReadTestFile(path).c_str(), "greeter: bob");
-}
-
-TEST_F(DaemonTest, TheOldestClientWithoutALoginGivesWay) {
-  const pid_t oldest = fork();
-  if (oldest == 0) {
-    pause();
-    _exit(0);
-  }
-  setenv("OLDEST_STRANGER", std::to_string(oldest).c_str(), 1);
-  Start();
-  unsetenv("OLDEST_STRANGER");
-  EXPECT_EQ(kill(oldest, 0), 0);
-  EXPECT_NE(Greeting(Client(port_)).pid, 0);
-  int status;
-  EXPECT_EQ(waitpid(oldest, &status, 0), oldest);
-  EXPECT_EQ(WTERMSIG(status), SIGUSR1);
-
-  // Whoever logs in meanwhile stays.
-  const Client staying(port_), leaving(port_);
-  EXPECT_NE(Greeting(staying).pid, 0);
-  staying.Send("give way");
-  kill(Greeting(leaving).pid, SIGUSR1);
-  EXPECT_NE(leaving.ReadLine(), "still here");
-  EXPECT_EQ(staying.ReadLine(), "logged in");
-  EXPECT_EQ(staying.ReadLine(), "still here");
 }
 
 TEST_F(DaemonTest, ReadsDeniedHostsBeforeEachConnection) {

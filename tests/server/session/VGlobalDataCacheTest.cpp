@@ -4,7 +4,6 @@
 
 #include <csignal>
 
-#include "Library/VUtils/net/InternetAddress.h"
 #include "tests/support/ChildProcess.h"
 #include "tests/support/TestClock.h"
 
@@ -19,10 +18,6 @@ class VGlobalDataCacheTest : public testing::Test {
   VGlobalDataCacheTest() {
     VReportMessageParams error;
     EXPECT_TRUE(cache_.Create(error));
-  }
-
-  pid_t AddStranger(pid_t pid, const std::string& address) {
-    return cache_.AddStranger(pid, *ParseInternetAddress(address.c_str()));
   }
 
   VGlobalDataCache cache_;
@@ -67,67 +62,6 @@ TEST_F(VGlobalDataCacheTest, FailuresAreForgottenThoughTheClockIsSetBack) {
   EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), L"bob", 300), 1u);
 }
 
-// Somebody who opens many connections pushes out his own, not who is about to log in.
-TEST_F(VGlobalDataCacheTest, TheOldestStrangerOfTheNetworkWithTheMostGivesWay) {
-  const auto limit = static_cast<pid_t>(VGlobalDataCache::GetStrangerLimit());
-  EXPECT_EQ(AddStranger(1, "192.0.2.1"), 0);
-  EXPECT_EQ(AddStranger(2, "2001:db8:0:1::1"), 0);
-  for (pid_t pid = 3; pid <= limit; ++pid) {
-    EXPECT_EQ(AddStranger(pid, pid % 2 == 0 ? "2001:db8::1" : "2001:db8::2"), 0);
-  }
-  cache_.RemoveStranger(4);
-  EXPECT_EQ(AddStranger(limit + 1, "2001:db8::3"), 0);
-  EXPECT_EQ(AddStranger(limit + 2, "192.0.2.2"), 3);
-  EXPECT_EQ(AddStranger(limit + 3, "2001:db8::4"), 5);
-}
-
-TEST_F(VGlobalDataCacheTest, ManyNetworksOfOneSitePushOutTheirOwn) {
-  const auto limit = static_cast<pid_t>(VGlobalDataCache::GetStrangerLimit());
-  EXPECT_EQ(AddStranger(1, "2001:db8:a::1"), 0);
-  for (pid_t pid = 2; pid <= limit; ++pid) {
-    EXPECT_EQ(AddStranger(pid, "2001:db8:b:" + std::to_string(pid) + "::1"), 0);
-  }
-  EXPECT_EQ(AddStranger(limit + 1, "2001:db8:b::1"), 2);
-  EXPECT_EQ(AddStranger(limit + 2, "192.0.2.1"), 3);
-}
-
-// There the whole of IPv4 lies in one network.
-TEST_F(VGlobalDataCacheTest, EachClientBehindATranslatorHasPlacesOfHisOwn) {
-  const auto limit = static_cast<pid_t>(VGlobalDataCache::GetStrangerLimit());
-  EXPECT_EQ(AddStranger(1, "64:ff9b::c000:201"), 0);
-  for (pid_t pid = 2; pid <= limit; ++pid) EXPECT_EQ(AddStranger(pid, "64:ff9b::c000:202"), 0);
-  EXPECT_EQ(AddStranger(limit + 1, "64:ff9b::c000:203"), 2);
-  EXPECT_EQ(cache_.TakeStrangerFor(*ParseInternetAddress("64:ff9b::c000:204")), 3);
-}
-
-// He could otherwise hold a place from each of his addresses.
-TEST_F(VGlobalDataCacheTest, WhoHasLoggedOffIsTheFirstToGiveWay) {
-  for (pid_t pid = 1; pid <= 3; ++pid) AddStranger(pid, "192.0.2.1");
-  EXPECT_EQ(cache_.AddFormerUser(4), 0);
-  const AddressPointer newcomer = ParseInternetAddress("192.0.2.1");
-  EXPECT_EQ(cache_.TakeStrangerFor(*newcomer), 4);
-  EXPECT_EQ(cache_.TakeStrangerFor(*newcomer), 0);
-}
-
-TEST_F(VGlobalDataCacheTest, OnlyStrangersWhoLeaveAreNotCounted) {
-  for (pid_t pid = 1; pid <= 3; ++pid) cache_.AddStranger(pid, *ParseInternetAddress("192.0.2.1"));
-  const AddressPointer newcomer = ParseInternetAddress("192.0.2.9");
-  EXPECT_EQ(cache_.TakeStrangerFor(*newcomer), 1);
-  EXPECT_EQ(cache_.TakeStrangerFor(*newcomer), 2);
-  EXPECT_EQ(cache_.CountLeaving(), 2u);
-  EXPECT_FALSE(cache_.KeepStranger(1));  // who logs in at the last moment: there would be one more
-  EXPECT_TRUE(cache_.KeepStranger(3));
-  cache_.AddStranger(3, *ParseInternetAddress("192.0.2.1"));
-  cache_.RemoveStranger(1);
-  EXPECT_EQ(cache_.CountLeaving(), 1u);
-
-  // Their commands still run.
-  cache_.AddStranger(4, *ParseInternetAddress("192.0.2.1"));
-  for (const pid_t pid : {2, 3}) cache_.AddLeaving(pid);
-  EXPECT_EQ(cache_.CountLeaving(), 2u);
-  EXPECT_EQ(cache_.TakeStrangerFor(*newcomer), 0);
-}
-
 TEST_F(VGlobalDataCacheTest, FailuresAreForgottenAfterTheWindow) {
   TestClock clock(VTime(1'000'000));
   EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), L"bob", 300), 1u);
@@ -145,26 +79,6 @@ TEST_F(VGlobalDataCacheTest, FailuresAreForgottenAfterTheWindow) {
   EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), L"ann", 300), 1u);
   cache_.ResetAuthenticationFailures(Address(1));
   EXPECT_EQ(cache_.CountAuthenticationFailure(Address(1), L"bob", 300), 1u);
-}
-
-TEST_F(VGlobalDataCacheTest, AsManyGuessesRunAsTheAddressHasFailuresLeft) {
-  TestClock clock(VTime(1'000'000));
-  const auto begin = [&](pid_t process, int address = 1) {
-    return cache_.BeginGuess(process, Address(address), 3, 300);
-  };
-  EXPECT_TRUE(begin(1) && begin(2) && begin(3) && begin(3));
-  EXPECT_FALSE(begin(4));
-  EXPECT_TRUE(begin(4, 2));
-  cache_.CountAuthenticationFailure(Address(1), L"bob", 300);
-  cache_.EndGuess(1);
-  EXPECT_FALSE(begin(5));
-  cache_.RemoveStranger(2);  // killed
-  EXPECT_TRUE(begin(5));
-
-  clock.Set(VTime(1'000'031));  // they hang
-  for (int i = 0; i < 5; ++i) cache_.CountAuthenticationFailure(Address(1), L"bob", 300);
-  EXPECT_TRUE(begin(6));  // though an earlier configuration allowed more failures
-  EXPECT_FALSE(begin(7));
 }
 
 TEST_F(VGlobalDataCacheTest, TheOldestAddressGivesWay) {

@@ -3,7 +3,6 @@
 #include <dlfcn.h>
 #include <pwd.h>
 
-#include "Library/VUtils/net/InternetAddress.h"
 #include "server/daemon/DaemonMain.h"
 #include "tests/server/daemon/GreetingServer.h"
 
@@ -28,16 +27,9 @@ class ClockServer final : public GreetingServer {
     getpwnam("root");  // which may take long
     timer_ = GetTimerQueue()->CreateTimerSeconds(1, MakeObject<Clock>().Get(), nullptr);
     if (const char* const address = getenv("ADDRESS")) entries = {{address}};
-    if (const char* const oldest = getenv("OLDEST_STRANGER")) AddStrangers(atoi(oldest));
     return 0;
   }
   void OnStop() override { GetTimerQueue()->CancelTimer(&timer_); }
-  // As many as there may be.
-  void AddStrangers(pid_t oldest) {
-    for (size_t i = 0; i < VGlobalDataCache::GetStrangerLimit(); ++i) {
-      GetGlobalData().AddStranger(oldest, *ParseInternetAddress("127.0.0.1"));
-    }
-  }
 
   VTimerQueue::TimerEntry* timer_ = nullptr;
 };
