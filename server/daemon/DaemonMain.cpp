@@ -31,16 +31,9 @@ static VReportMessageParams LastError() {
 
 // Asks the running daemon to read its configuration anew.
 static uint32_t SignalDaemon(const VServerUnix& server, const wchar_t* program, DaemonLog& log) {
-  const VUnicodeString pidFile = server.GetPidFilename();
-  pid_t pid = ReadPidFile(GetLastingPidFilename());
-  if (!RunsThisProgram(pid)) {
-    pid = ReadPidFile(pidFile);
-    if (pid == 0) return log.Fail(VReportMessageParams(msg::PidFileNotReadable).With(pidFile));
-    if (ServesAnotherConfiguration(pid)) {
-      return log.Fail(
-          VReportMessageParams(msg::PidFileOfAnother).With(pidFile).With(std::to_string(pid)));
-    }
-  }
+  const VUnicodeString pidFile = server.GetPidFile();
+  const pid_t pid = ReadPidFile(pidFile);
+  if (pid == 0) return log.Fail(VReportMessageParams(msg::PidFileNotReadable).With(pidFile));
 
   VReportMessageParams message(msg::SendingHangup);
   message.With(program).AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(pid));

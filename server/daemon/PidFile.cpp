@@ -2,17 +2,14 @@
 
 #include <unistd.h>
 
-#include <algorithm>
 #include <charconv>
 #include <cstdlib>
-#include <filesystem>
 #include <fstream>
 #include <string>
 
 #include "Library/VUtils/system/FileOperations.h"
 #include "Library/VUtils/system/VFile.h"
 #include "Library/VUtils/text/Encoding.h"
-#include "server/daemon/ProcessIdentity.h"
 
 bool WritePidFile(const VUnicodeString& path) {
   VFile file;
@@ -40,20 +37,6 @@ bool RunsThisProgram(pid_t process) {
   return readName(std::to_string(process)) == readName("self");
 }
 
-bool ServesAnotherConfiguration(pid_t process) {
-  if (process == getpid() || !RunsThisProgram(process)) return false;
-  const std::wstring start((L"/var/run/" + GetApplicationName() + L":").c_str());
-  std::error_code ignored;
-  for (const auto& file : std::filesystem::directory_iterator("/var/run", ignored)) {
-    const VUnicodeString path = VFileNameFromNative(file.path().c_str());
-    if (std::wstring_view(path.c_str()).starts_with(start) && path != GetLastingPidFilename() &&
-        ReadPidFile(path) == process) {
-      return true;
-    }
-  }
-  return false;
-}
-
 void DeletePidFile(const VUnicodeString& path) {
   if (ReadPidFile(path) == getpid()) VDeleteFile(path.c_str());
 }
@@ -63,10 +46,4 @@ VUnicodeString TakeServicePidFilename() {
   const VUnicodeString name = path ? VFileNameFromNative(path) : VUnicodeString();
   unsetenv("PIDFILE");
   return name;
-}
-
-VUnicodeString GetLastingPidFilename() {
-  std::wstring name(GetApplicationName() + GetConfigPath());
-  std::ranges::replace(name, L'/', L':');
-  return VUnicodeString(L"/var/run/" + name + L".pid");
 }

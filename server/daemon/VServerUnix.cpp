@@ -73,10 +73,8 @@ uint32_t VServerUnix::Run(const std::function<void()>& onServing) {
   masterPid_ = getpid();
   uint32_t error = PrepareDaemon();
   if (error == 0) error = RefreshListenSockets();
-  if (error == 0 && !KeepServicePidFile()) error = msg::PidFileNotCreated;
+  if (error == 0 && !WritePidFile()) error = msg::PidFileNotCreated;
   if (error == 0) {
-    UpdatePidFile();
-    WritePidFile(GetLastingPidFilename());
     ReportStarted();
     if (onServing) onServing();
     RunLoop();
@@ -88,40 +86,19 @@ uint32_t VServerUnix::Run(const std::function<void()>& onServing) {
   return error;
 }
 
-static bool WriteOrReport(const VUnicodeString& pidFile) {
-  if (WritePidFile(pidFile)) return true;
+VUnicodeString VServerUnix::GetPidFile() const {
+  return servicePidFile_.IsEmpty() ? GetPidFilename() : servicePidFile_;
+}
+
+// False when systemd would wait for the file in vain.
+bool VServerUnix::WritePidFile() {
+  pidFile_ = GetPidFile();
+  if (pidFile_.IsEmpty() || ::WritePidFile(pidFile_)) return true;
   VReportMessageParams message(msg::PidFileNotCreated);
   const uint32_t cause = static_cast<uint32_t>(VGetLastError());
-  message.With(pidFile).AddMessageInsert(cause);
+  message.With(pidFile_).AddMessageInsert(cause);
   ReportMessage(topic::kError, message);
-  return false;
-}
-
-static bool WarnIfOfAnother(const VUnicodeString& pidFile) {
-  const pid_t owner = ReadPidFile(pidFile);
-  if (!ServesAnotherConfiguration(owner)) return false;
-  Report(topic::kWarning, msg::PidFileOfAnother, pidFile, std::to_string(owner));
-  return true;
-}
-
-void VServerUnix::UpdatePidFile() {
-  const VUnicodeString wanted = GetPidFilename();
-  if (wanted != pidFile_) {
-    DeletePidFile(pidFile_);  // first: both names may lead to one file
-    if (!WarnIfOfAnother(wanted) && WriteOrReport(wanted)) {
-      pidFile_ = wanted;
-    } else if (!pidFile_.IsEmpty()) {
-      WritePidFile(pidFile_);
-    }
-  }
-  KeepServicePidFile();  // which may have been deleted
-}
-
-// systemd must never find it empty, and waits for it at the start, even if it is another's.
-bool VServerUnix::KeepServicePidFile() {
-  if (servicePidFile_.IsEmpty() || ReadPidFile(servicePidFile_) == getpid()) return true;
-  WarnIfOfAnother(servicePidFile_);
-  return WriteOrReport(servicePidFile_);
+  return servicePidFile_.IsEmpty();
 }
 
 void VServerUnix::ReportStarted() {
@@ -137,8 +114,6 @@ void VServerUnix::Shutdown() {
   if (stopReason_ != 0) Report(topic::kDebug, stopReason_);
   if (masterPid_ == getpid()) {
     DeletePidFile(pidFile_);
-    DeletePidFile(servicePidFile_);
-    DeletePidFile(GetLastingPidFilename());
     Report(topic::kInformation, msg::ServiceStopped, GetProductTitle());
   }
   session_.Release();
@@ -206,7 +181,6 @@ int VServerUnix::GetLongestWait() const {
 void VServerUnix::Reload() {
   if (ReloadConfiguration() == 0) {
     Report(topic::kInformation, msg::ConfigurationChanged, GetProductTitle());
-    UpdatePidFile();
     RemoteOutage::ForgetAll();
     OnReloaded();
   }

@@ -26,7 +26,9 @@ class VServerUnix : public VServer {
   // session processes exit inside it.
   uint32_t Run(const std::function<void()>& onServing = {});
 
-  virtual VUnicodeString GetPidFilename() const = 0;
+  // Where the master's process number stands: in the file that systemd names for the service, else
+  // in that of the configuration.
+  VUnicodeString GetPidFile() const;
 
   // ITervox
   void RegisterChild(pid_t pid, IChildNotify* sink) override;
@@ -36,6 +38,7 @@ class VServerUnix : public VServer {
 
  protected:
   // ---- Hooks for a daemon. ----
+  virtual VUnicodeString GetPidFilename() const = 0;
   virtual uint32_t RegisterServices() = 0;  // 0 or a message; the configuration is in force
   // Called in the new session process. When `refusal` has a message identifier, hand it to
   // SetRefusal.
@@ -87,8 +90,7 @@ class VServerUnix : public VServer {
   bool MayStop();
   int GetLongestWait() const;
   void Reload();
-  void UpdatePidFile();
-  bool KeepServicePidFile();
+  bool WritePidFile();
   void ReapChildren();
   size_t CountChildren(ChildKind kind, const std::optional<VString>& network = {}) const;
   void OnSessionEnded(pid_t pid, const Child& child, int status);
@@ -102,7 +104,7 @@ class VServerUnix : public VServer {
   bool hasLeft_ = false;  // a session's client, or it was refused: it counts as no connection
   uint32_t stopReason_ = 0;
   pid_t masterPid_ = -1;
-  VUnicodeString pidFile_;  // that was written, whatever the configuration says since
+  VUnicodeString pidFile_;  // as it was written, whatever the configuration says since
   const VUnicodeString servicePidFile_ = TakeServicePidFilename();
 
   std::map<pid_t, Child> children_;

@@ -24,34 +24,13 @@ TEST_F(DaemonTest, ReloadsItsConfiguration) {
 TEST_F(DaemonTest, ReloadFollowsItsFiles) {
   std::filesystem::rename(folder_ / "config", folder_ / "kept");
   std::filesystem::create_symlink("kept", folder_ / "config");
-  setenv("PIDFILE", (folder_ / "service").c_str(), 1);  // as systemd does
   Start();
-  unsetenv("PIDFILE");
-  const std::string pid = ReadTestFile(folder_ / "pid");
   std::filesystem::remove_all(folder_ / "log");  // as some clean up
   std::filesystem::create_directory(folder_ / "log");
   std::filesystem::remove(folder_ / "config");  // as «sed -i» puts a file there
-  // Either time the running daemon has written another file than the one that is asked for.
-  Configure("PidFilename " + folder_ / "missing/pid" + "\n");
+  Configure("");
   EXPECT_EQ(Run({"-reload", "-f", "config"}).front(), '0');
-  EXPECT_TRUE(WaitForLog("missing/pid"));
-  EXPECT_TRUE(WaitFor([&] { return std::filesystem::exists(folder_ / "pid"); }));
-  Configure("PidFilename " + folder_ / "moved" + "\n");
-  EXPECT_EQ(Run({"-reload", "-f", "config"}).front(), '0');
-  EXPECT_TRUE(WaitFor([&] { return std::filesystem::exists(folder_ / "moved"); }));
-  EXPECT_FALSE(std::filesystem::exists(folder_ / "pid"));
-  // Whose file has been the service's, too.
-  for (const char* const name : {"service", "moved"}) {
-    Configure("PidFilename " + folder_ / name + "\n");
-    EXPECT_EQ(Run({"-reload", "-f", "config"}).front(), '0');
-    EXPECT_TRUE(WaitFor([&] {
-      return std::filesystem::exists(folder_ / "moved") == (name == std::string("moved"));
-    }));
-    EXPECT_TRUE(WaitFor([&] { return ReadTestFile(folder_ / "service") == pid; }));
-  }
-  EXPECT_EQ(Stop(), 0);
-  EXPECT_FALSE(std::filesystem::exists(folder_ / "moved"));
-  EXPECT_FALSE(std::filesystem::exists(folder_ / "service"));
+  EXPECT_TRUE(WaitForLog("configuration has been changed"));
 }
 
 TEST_F(DaemonTest, ServicesFindItWithoutAPidFileOfItsOwn) {
@@ -62,42 +41,17 @@ TEST_F(DaemonTest, ServicesFindItWithoutAPidFileOfItsOwn) {
   EXPECT_EQ(Stop(), 0);
 }
 
-TEST_F(DaemonTest, InstancesMayShareTheNameOfTheirPidFile) {
+// A second instance may have the same PidFilename.
+TEST_F(DaemonTest, TheServicesPidFileTakesThePlaceOfItsOwn) {
+  setenv("PIDFILE", (folder_ / "pid").c_str(), 1);  // as systemd does
+  Configure("PidFilename " + folder_ / "own" + "\n");
   Start();
-  const std::string pid = ReadTestFile(folder_ / "pid");
-  const std::string warning =
-      "belongs to the daemon of another configuration (pid " + std::to_string(master_) + ")";
-  std::filesystem::copy(folder_ / "config", folder_ / "second");
-  EXPECT_EQ(Run({"-f", "second"}), "0 ");
-  EXPECT_TRUE(WaitForLog(warning));
-  EXPECT_EQ(ReadTestFile(folder_ / "pid"), pid);
-  const auto reload = [&](const char* config) {
-    const std::string output = Run({"-reload", "-f", config});
-    const size_t at = output.find("(pid ");
-    return at == output.npos ? 0 : std::stoi(output.substr(at + 5));
-  };
-  const pid_t second = reload("second");
-  EXPECT_NE(second, master_);
-  // As earlier versions left it.
-  WriteTestFile(folder_ / "pid", std::to_string(second) + "\n");
-  EXPECT_EQ(reload("config"), master_);
-  EXPECT_TRUE(WaitForLog("configuration has been changed", 2));
-  kill(second, SIGTERM);
-  EXPECT_EQ(WaitForEnd(second), 0);
-  // Nor is the first one reloaded in place of a second one that isn't there.
-  WriteTestFile(folder_ / "pid", pid);
-  EXPECT_NE(Run({"-reload", "-f", "second"}).front(), '0');
-
-  // systemd waits for the number of the one that it has started.
-  const size_t warnings = CountInLog(warning);
-  setenv("PIDFILE", (folder_ / "pid").c_str(), 1);
-  EXPECT_EQ(Run({"-f", "second"}), "0 ");
+  EXPECT_EQ(Run({"-reload", "-f", "config"}).front(), '0');
   unsetenv("PIDFILE");
-  EXPECT_TRUE(WaitForLog(warning, warnings + 1));
-  const pid_t third = std::stoi(ReadTestFile(folder_ / "pid"));
-  EXPECT_NE(third, master_);
-  kill(third, SIGTERM);
-  EXPECT_EQ(WaitForEnd(third), 0);
+  EXPECT_TRUE(WaitForLog("configuration has been changed"));
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "own"));
+  EXPECT_EQ(Stop(), 0);
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "pid"));
 }
 
 // A flood of them must not hold up those who stay.
