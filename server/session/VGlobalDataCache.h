@@ -46,7 +46,6 @@ class VGlobalDataCache final : public ITemporaryBans {
 
   // With the lock held.
   uint64_t CountConnections(const VUnicodeString& user) const;
-  uint64_t CountFailures(const VString& address, uint32_t window) const;
   void ForgetFailures(const VString& address, std::optional<size_t> user = {});
 
   mutable VSharedMemoryCache memory_;
