@@ -8,7 +8,7 @@ enum class RunMode {
   Daemon,
   Version,
   TestConfiguration,
-  SignalDaemon,  // to read its configuration anew
+  SignalDaemon,  // has the running daemon read its configuration anew
 };
 
 // What a daemon was started with.

@@ -6,9 +6,8 @@
 
 class VServer;
 
-// Where a daemon reports. At first nothing is written anywhere: what a start has to say depends on
-// who hears it. Until the configured topics are applied, those of errors, warnings and information
-// are written.
+// The destinations of a daemon's log. At first there are none: the start adds those that its mode
+// needs. Until the configured topics are applied, errors, warnings and information are written.
 class DaemonLog {
  public:
   explicit DaemonLog(const wchar_t* program);
@@ -18,15 +17,15 @@ class DaemonLog {
 
   void AddConsole();
   void AddDebugConsole();  // shows what clients send, too
-  void AddErrorConsole();  // for as long as somebody waits for the start
+  void AddErrorConsole();  // until the daemon serves
   void RemoveConsole();
   void AddSyslog();
-  // The daily files of "Log Folder", if there is one. 0 or a message, which was reported.
+  // Adds the daily files of "Log Folder", if it is set. Returns 0, or a message that was reported.
   uint32_t AddFiles(VServer& server);
-  // Whether the folder is there or can be made. The same answer.
+  // Returns the same for a folder that is missing and can't be made, without adding anything.
   uint32_t TestFolder();
 
-  // Tells whoever started the program why it ends. Answers the message.
+  // Reports to console and syslog why the program ends. Returns the message.
   uint32_t Fail(const VReportMessageParams& error);
 
  private:

@@ -43,7 +43,7 @@ static uint32_t SignalDaemon(const VServerUnix& server, const wchar_t* program, 
 }
 
 static uint32_t Serve(VServerUnix& server, RunMode mode, DaemonLog& log) {
-  sigset_t blocked;  // by whoever starts the daemon, for himself
+  sigset_t blocked;  // none, although the program that starts the daemon may have blocked some
   sigemptyset(&blocked);
   sigprocmask(SIG_SETMASK, &blocked, nullptr);
   Detachment detachment;
@@ -70,13 +70,15 @@ static uint32_t Serve(VServerUnix& server, RunMode mode, DaemonLog& log) {
     if (mode == RunMode::Debug) return;
     log.RemoveConsole();
     if (detachment.Finish()) return;
-    // The next start would find the addresses taken.
+    // The process that started the daemon was ended. If this one went on, the next start would find
+    // the addresses in use.
     Report(topic::kWarning, msg::StartGivenUp);
     server.RequestStop(0);
   });
 }
 
-// A link in the file's place may lead elsewhere at the next reload, or be a file then.
+// Only the folder's links are resolved: the file itself may be a link that is changed or replaced
+// before the next reload.
 static bool FindConfigFile(const VUnicodeString& given, VUnicodeString& path,
                            IReportMessageParams& error) {
   if (!VFileStatus(given.c_str()).Exists()) {
@@ -112,8 +114,8 @@ static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& progra
            FormatVersionText(kProductVersion));
     return 0;
   }
-  // The warnings of a configuration are what its test is for. Paths lead where they lead the
-  // daemon.
+  // A test shows the configuration's warnings on the console, and resolves paths from "/", as the
+  // daemon does.
   const bool onlyTests = mode == RunMode::TestConfiguration || mode == RunMode::SignalDaemon;
   if (onlyTests) {
     log.AddConsole();
@@ -149,7 +151,7 @@ int DaemonMain(int argc, char** argv, const DaemonProgram& program) {
   // allocates. Where the user's memory is limited (limits.conf), a dozen would use it up.
   mallopt(M_ARENA_MAX, 1);
   PrepareProcessTitle(argv);
-  // What the caller has open may be a lock, or a pipe whose end somebody waits for.
+  // The caller's open descriptors may be locks, or pipes whose other end waits for them to close.
   close_range(STDERR_FILENO + 1, ~0U, 0);
   CarrySharedMessages();
   UseProgramLocale();

@@ -15,7 +15,7 @@ void DismissClient(ISocket& socket, const VString& greeting) {
   if (plain && !greeting.IsEmpty()) {
     const int descriptor = plain->GetDescriptor();
     send(descriptor, greeting.c_str(), greeting.length(), MSG_DONTWAIT | MSG_NOSIGNAL);
-    // Input that nobody has read would turn the end into a reset.
+    // If there were unread input, closing would reset the connection.
     constexpr size_t kAll = 1 << 30;
     recv(descriptor, nullptr, kAll, MSG_DONTWAIT | MSG_TRUNC);
   }

@@ -4,10 +4,10 @@
 #include "Library/VUtils/text/VBasicString.h"
 #include "server/daemon/ListenSockets.h"
 
-// Port scans, health checks and floods leave connections that need no process any more.
+// For connections of port scans, health checks and floods, which need no process of their own.
 
-// Whether nothing can come of the new connection: its client has ended his side, or reset it.
+// Whether the client has closed the new connection already, and waits for no answer.
 bool HasClientLeft(ISocket& socket, const ListenEntry& entry);
-// Tells the client the greeting, which may be empty, and closes the socket. At once: a process that
-// is forked meanwhile would keep the connection open.
+// Sends the client the greeting, which may be empty, and closes the socket at once: a process that
+// is forked later would keep the connection open.
 void DismissClient(ISocket& socket, const VString& greeting);

@@ -25,7 +25,8 @@ static bool LeadNowhere(int standard) {
   return isLed;
 }
 
-// What is opened later never gets the place of one that the caller had closed.
+// If the caller has closed standard input, output or error, a file that is opened later would get
+// its number.
 static bool CompleteStandards() {
   for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
     if (fcntl(standard, F_GETFD) == -1 && !LeadNowhere(standard)) return false;

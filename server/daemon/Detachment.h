@@ -2,8 +2,9 @@
 
 #include <sys/types.h>
 
-// A daemon serves in a process of its own. The one that was started waits until it does, so that
-// its exit status tells whether clients can come. Until then the error output stays.
+// Runs the daemon in the background. The process that was started (the starter) waits until the
+// daemon serves clients, and its exit status tells whether it does. Until then the daemon keeps the
+// error output.
 class Detachment {
  public:
   Detachment() = default;
@@ -12,8 +13,8 @@ class Detachment {
   Detachment& operator=(const Detachment&) = delete;
 
   pid_t Fork();             // as fork(2); the daemon leaves the terminal's session
-  int Await(pid_t daemon);  // in the process that was started: its exit status
-  // In the daemon, once it serves. False: the process that was started has been ended meanwhile.
+  int Await(pid_t daemon);  // in the starter; returns its exit status
+  // In the daemon, once it serves. False if the starter has been ended meanwhile.
   bool Finish();
 
  private:

@@ -13,7 +13,7 @@
 #include "config/items/ItemMessages.h"
 #include "server/daemon/DaemonMessages.h"
 
-// A client that finds the queue full takes itself for connected, and some then wait for ever.
+// When the queue is full, further clients may believe that they are connected, and wait for ever.
 static constexpr int kBacklog = 4096;
 
 AddressPointer ParseListenAddress(const ListenEntry& entry) {
@@ -64,8 +64,7 @@ static bool IsSameAddress(const VString& one, const VString& other) {
   return first && second && first->ToString(true) == second->ToString(true);
 }
 
-// As on most systems an IPv6 wildcard stands for the IPv4 addresses too, unless the port has some
-// of its own.
+// An IPv6 wildcard serves IPv4 too, unless IPv4 addresses are configured for the same port.
 static bool ServesIPv4Too(const IInternetAddress& address,
                           const std::vector<ListenEntry>& entries) {
   if (address.GetFamily() != AF_INET6 || !address.IsAnyAddress()) return false;
@@ -132,8 +131,8 @@ VUnknownPointer<VListenSocket> ListenSockets::Listen(IInternetAddress& address,
                             change.keepAlive, error, ServesIPv4Too(address, change.entries));
 }
 
-// A wildcard and a single address can't share a port. So what was open at this one closes, and
-// opens again if that was in vain.
+// A wildcard and a single address can't share a port. So if the address can't be opened, the former
+// sockets of its port are closed first, and opened again if that didn't help.
 VUnknownPointer<VListenSocket> ListenSockets::ListenInPlace(IInternetAddress& address,
                                                             Change& change,
                                                             VReportMessageParams& error) {

@@ -10,9 +10,10 @@
 struct ListenEntry {
   VString address;                  // numeric, with its port
   std::shared_ptr<void> context{};  // released when the address is no longer listened on
-  // In plain text a client may send all his requests at once, end his side, and wait for answers.
+  // Without TLS a client may send all its requests, close its sending side, and wait for the
+  // answers.
   bool servesOneSidedClients = false;
-  // Else the address isn't opened, and keeps the settings that it has while it is open.
+  // An address that isn't usable is not opened. If it is open already, its settings stay.
   bool isUsable = true;
 };
 
@@ -45,8 +46,8 @@ class ListenSockets {
   explicit ListenSockets(IListenOwner& owner) : owner_(owner) {}
 
   // Listens on exactly these addresses: a socket whose address is still wanted stays open and takes
-  // the new context. Addresses that can't be opened are logged. While there are any, the others
-  // that are open stay so, for their clients would have nowhere to go.
+  // the new context. Addresses that can't be opened are logged. If there are any, no socket is
+  // closed, as its clients might have no other address.
   void Update(const std::vector<ListenEntry>& entries, bool keepAlive);
   void CloseAll() { Update({}, false); }
   bool IsEmpty() const { return listeners_.empty(); }
@@ -65,7 +66,7 @@ class ListenSockets {
     bool servesIPv4Too;
   };
 
-  // One turn of Update: what was open before and isn't wanted, or not yet, waits in `former`.
+  // One call of Update. `former` holds the listeners from before that no entry has claimed so far.
   struct Change {
     const std::vector<ListenEntry>& entries;
     bool keepAlive;

@@ -25,7 +25,7 @@ pid_t ReadPidFile(const VUnicodeString& path) {
   if (!file.ReadLine(line)) return 0;
   pid_t pid = 0;
   std::from_chars(line.c_str(), line.c_str() + line.length(), pid);
-  return pid > 0 ? pid : 0;  // others name groups of processes
+  return pid > 0 ? pid : 0;  // kill takes other numbers for groups of processes
 }
 
 bool RunsThisProgram(pid_t process) {

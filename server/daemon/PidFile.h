@@ -8,11 +8,11 @@
 
 bool WritePidFile(const VUnicodeString& path);  // for this process; the cause in the last error
 pid_t ReadPidFile(const VUnicodeString& path);  // 0 when it holds no process number
-// False for a process that has got the number of a daemon which was killed.
+// False if a daemon was killed and another program's process has its number now.
 bool RunsThisProgram(pid_t process);
-// Unless another daemon has written it since.
+// Does nothing if another daemon has written the file since.
 void DeletePidFile(const VUnicodeString& path);
 
-// Where systemd looks for the service that it starts, whatever the configuration says; else empty.
-// Only the first call answers, and no process that is started later finds the variable.
+// The pid file that systemd names for the service, or nothing. Removes the variable from the
+// environment, so only the first call returns it, and no user's program inherits it.
 VUnicodeString TakeServicePidFilename();

@@ -21,7 +21,7 @@ void CatchSignals(VSelector* loop) {
   action.sa_handler = OnSignal;
   action.sa_flags = SA_RESTART | SA_NOCLDSTOP;
   for (const int signal : kCaught) sigaction(signal, &action, nullptr);
-  // The write fails with EPIPE or EFBIG instead.
+  // Writes fail with EPIPE and EFBIG instead.
   signal(SIGPIPE, SIG_IGN);
   signal(SIGXFSZ, SIG_IGN);
 }

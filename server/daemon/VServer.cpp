@@ -132,7 +132,7 @@ void VServer::WarnOfKeptSockets(ListenSockets::Comparison areAlike) {
 
 uint32_t VServer::TestConfiguration(bool isForReload) {
   VServer::RefreshFilters();
-  // A disk that hangs must not keep the administrator from denying somebody.
+  // A disk that hangs must not hold up a reload, which may be there to lock somebody out.
   if (!isForReload) {
     config_->WarnOfMissingPaths();
     config_->WarnOfLimitedMembers();
@@ -152,14 +152,14 @@ uint32_t VServer::TestListenAddresses() {
     if (!address) {
       failure = msg::AddressNotUsable;
     } else if (address->GetPort() != 0 && !taken.insert(address->ToString(true)).second) {
-      // The first entry holds, with its certificate and what it requires.
+      // The first entry of an address counts.
       VReportMessageParams message(msg::AddressNotListening);
       message.With(entry.address).AddMessageInsert(EADDRINUSE);
       ReportMessage(topic::kError, message);
     } else if (entry.isUsable) {
       isAnyUsable = true;
     } else {
-      failure = msg::AddressNotListening;  // the reason has been told
+      failure = msg::AddressNotListening;  // GetListenEntries has logged the reason
     }
   }
   return isAnyUsable ? failure : FailWithoutAddress();

@@ -73,16 +73,16 @@ class VServer : public VUnknown<Interface::VServer> {
   virtual bool IsConnectionLimitReached(size_t connections) const;
 
   KovelConfig& GetOwnConfig() { return *config_; }
-  // By the server's own filters and denied hosts. His name isn't looked up.
+  // By the server's own filters and denied hosts, without a look-up of the client's name.
   bool IsHostAllowed(const ResolvedHost& host, IReportMessageParams& refusal);
   FilterAnswer JudgeClient(IInternetAddress& client);
   void ReportNormalMode() const;  // for protocols that could be barred by a FIPS mode
 
   // Brings the sockets in line with GetListenEntries. Returns 0, or a message when none is open.
   uint32_t RefreshListenSockets();
-  // For a daemon whose sockets stay as they were opened.
+  // For a daemon that doesn't refresh its sockets: logs that they differ from the configuration.
   void WarnOfKeptSockets(ListenSockets::Comparison areAlike);
-  bool IsLogSent();  // to the remote syslog; asked while the process wants to end
+  bool IsLogSent();  // whether the remote syslog has all records
   void CloseRemoteSyslog();
 
   ListenSockets listenSockets_{*this};

@@ -1,4 +1,4 @@
-// Who may connect and log in, as files say that change while the daemon runs.
+// The files that say who may connect and log in, and that may change while the daemon runs.
 
 #include <algorithm>
 
@@ -27,7 +27,8 @@ void VServer::LoadAccounts(const AccountFiles& files) {
   RefreshUserDatabase();
 }
 
-// A web client makes it look with each request: what is wrong with a file is told but once.
+// Called for each request of a web client. So the files are read, and faults logged, only after a
+// change.
 void VServer::RefreshAccounts() {
   const AccountFiles files = StatAccountFiles();
   const auto isSame = [](const struct stat& one, const struct stat& other) {
@@ -81,7 +82,7 @@ bool VServer::IsConnectionLimitReached(size_t connections) const {
 }
 
 bool VServer::CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) {
-  // Other sessions may have added to the file.
+  // Other sessions may have banned hosts in the file.
   if (const wchar_t* const path = config_->DenyHostsFile->c_str();
       config_->DenyHostAfterFailure && VFileStatus(path).Exists()) {
     denyHosts_.Load(path);

@@ -21,8 +21,7 @@
 #include "server/remote/RemoteOutage.h"
 #include "server/vfs/RenameLock.h"
 
-// Telling a client why it is refused takes a process, so only so many are told at a time, and for
-// so long.
+// Each client that is told why it is refused takes a process, for a few seconds at most.
 static constexpr size_t kMostRefusalsAtOnce = 10;
 static constexpr uint32_t kRefusalSeconds = 5;
 
@@ -80,8 +79,8 @@ uint32_t VServerUnix::Run(const std::function<void()>& onServing) {
     RunLoop();
   }
   Shutdown();
-  // What else a session's process has is a copy of the master's. Taking it down would cost as much
-  // as the whole session did.
+  // Everything else in a session's process is a copy of the master's. Destroying it would take as
+  // long as the whole session did.
   if (masterPid_ != getpid()) _exit(EXIT_SUCCESS);
   return error;
 }
@@ -90,7 +89,7 @@ VUnicodeString VServerUnix::GetPidFile() const {
   return servicePidFile_.IsEmpty() ? GetPidFilename() : servicePidFile_;
 }
 
-// False when systemd would wait for the file in vain.
+// False if systemd would wait for the file in vain.
 bool VServerUnix::WritePidFile() {
   pidFile_ = GetPidFile();
   if (pidFile_.IsEmpty() || ::WritePidFile(pidFile_)) return true;
@@ -151,7 +150,7 @@ void VServerUnix::RunLoop() {
   selector_->RunOnce();  // what is still queued
 }
 
-// A session ends as if the client had left: what follows a log-out is still to be done.
+// A session ends as if its client had left, so its log-off commands still run.
 void VServerUnix::Terminate() {
   isTerminating_ = true;
   PendingOutput::StopWaiting();
@@ -171,7 +170,7 @@ bool VServerUnix::MayStop() {
 }
 
 int VServerUnix::GetLongestWait() const {
-  // No event tells that what holds up the end has stalled for too long.
+  // MayStop must be asked again: no event tells that pending output has stalled for too long.
   constexpr int kLongestWhenStopping = 1000;
   const int wait = timers_->GetWait();
   if (!stopRequested_) return wait;
@@ -194,12 +193,12 @@ void VServerUnix::RegisterChild(pid_t pid, IChildNotify* sink) {
   NoteSignal(SIGCHLD);  // it may have ended before
 }
 
-// Waits for these alone: PAM modules have children of their own, whose status is for them.
+// Waits for registered children alone: PAM modules wait for their own.
 void VServerUnix::ReapChildren() {
   for (auto next = children_.begin(); next != children_.end();) {
     const auto found = next++;
     const pid_t pid = found->first;
-    int status = W_EXITCODE(EXIT_FAILURE, 0);  // of one that somebody else has waited for
+    int status = W_EXITCODE(EXIT_FAILURE, 0);  // if other code has waited for the child already
     if (waitpid(pid, &status, WNOHANG) == 0) continue;
     const Child child = std::move(found->second);
     children_.erase(found);
@@ -209,7 +208,7 @@ void VServerUnix::ReapChildren() {
 }
 
 void VServerUnix::OnSessionEnded(pid_t pid, const Child& child, int status) {
-  GetGlobalData().RemoveUserConnection(pid);  // in case that it was killed
+  GetGlobalData().RemoveUserConnection(pid);  // if it was killed
   OnSessionProcessEnded(pid);
   if (WIFEXITED(status) && WEXITSTATUS(status) == kLoginStuck) {
     VReportMessageParams message(msg::LoginStuck);
@@ -224,7 +223,7 @@ void VServerUnix::OnSessionEnded(pid_t pid, const Child& child, int status) {
 
 // ---- Connections. ----
 
-// What one client may have whole.
+// The addresses that one client may have: providers assign an IPv6 /48 to a site.
 static VString GetNetwork(const IInternetAddress& client) {
   return FormatClientNetwork(client, /*prefix=*/48);
 }
@@ -246,10 +245,10 @@ static void ReportAcceptFailure(SocketStatus status, IInternetAddress* local,
   LogConnection(message, local, client);
 }
 
-// The connection belongs to the session's process; any other closes it.
+// Only the session's process keeps the connection; the master closes its copy.
 void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
                            IInternetAddress* local, IInternetAddress* client) {
-  // The listening socket was closed.
+  // The listening socket was closed meanwhile.
   if (status == msg::NetworkNameGone || status == msg::OperationAborted) return;
   if (status != 0) return ReportAcceptFailure(status, local, client);
 
@@ -281,7 +280,8 @@ void VServerUnix::Dismiss(const ListenEntry& entry, ISocket& socket, IInternetAd
   DismissClient(socket, isAllowed ? GetGreeting(entry) : VString());
 }
 
-// With a refusal the session only tells the client of it.
+// False: the connection is closed without a word. With a message in `refusal` a session is made
+// that only tells it to the client.
 bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddress* local,
                                   IInternetAddress* client) {
   VServer::RefreshFilters();
@@ -298,8 +298,8 @@ bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddres
   return false;
 }
 
-// Clients that connect and don't log in must not keep out others: there are only so many, and half
-// of them from one network. A proxy on this machine may bring any number.
+// At most 500 clients may be without a log-in at a time, and half of them from one network, so that
+// nobody keeps others out by opening connections. A proxy on this machine may bring all of them.
 bool VServerUnix::HasRoomForStranger(const IInternetAddress& local,
                                      const IInternetAddress& client) const {
   constexpr size_t kMost = 500;
@@ -328,8 +328,8 @@ void VServerUnix::TakeNotices() {
   }
 }
 
-// Ends the process that tells a client of its refusal, should the client not read it or not begin
-// with TLS.
+// Ends the process that tells a client of its refusal if the client doesn't read it, or doesn't
+// begin with TLS.
 void VServerUnix::LimitRefusal() {
   class Limit final : public VUnknown<ITimer> {
     void OnTimer(IUnknown*, void*) override {
@@ -358,10 +358,10 @@ bool VServerUnix::ForkSession(const Child& child) {
   return false;
 }
 
-// Deferred calls, timers, log queues, children and triggers of the master stay with the master: the
-// copies that fork has made of them are dropped.
+// Drops the copies that fork has made of the master's deferred calls, timers, log queues, children
+// and triggers.
 void VServerUnix::BeginSessionProcess() {
-  setsid();  // the system shares the processors between such groups, and then within each
+  setsid();  // so that the system's scheduler gives each session the same share of the processors
   selector_->ResetAfterFork();
   timers_ = MakeObject<VTimerQueue>();
   SetProcessLoop(selector_.Get(), timers_.Get());

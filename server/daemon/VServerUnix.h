@@ -44,7 +44,7 @@ class VServerUnix : public VServer {
   // SetRefusal.
   virtual VUnknownPointer<CommonClientSession> CreateClientSession(
       const VReportMessageParams& refusal) = 0;
-  // What a client hears first, and all that he hears when he has ended his side already.
+  // The first line that a client gets; a client that has closed its side already gets no more.
   virtual VString GetGreeting(const ListenEntry&) const { return {}; }
   virtual void ReportStarted();  // logs the application name and the version
   virtual void OnReloaded() {}   // in the master, after SIGHUP has loaded a valid configuration
@@ -64,7 +64,7 @@ class VServerUnix : public VServer {
     uint32_t session = 0;  // its number
     VString network{};     // the client's
   };
-  // What a session tells the master that it has become.
+  // By which a session tells the master its new kind.
   struct Notice {
     pid_t session;
     ChildKind kind;

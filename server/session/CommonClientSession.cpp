@@ -10,7 +10,8 @@
 #include "server/session/ProcessTitle.h"
 #include "server/session/SessionMessages.h"
 
-// A session's process has the master's count of the sessions before it. The first session is 2.
+// The master counts the sessions, and the process of each inherits the count. The first session is
+// number 2.
 static uint32_t sessionCounter = 1;
 
 uint32_t CommonClientSession::IncrementSessionCounter() {

@@ -28,15 +28,15 @@ class CommonClientSession : public VUnknown<IClientSession> {
   static uint32_t IncrementSessionCounter();
   static bool ValidatePortRange(uint32_t minimum, uint32_t maximum, IReportMessageParams& error);
 
-  // Makes CheckConnectionAllowed call DisconnectWithReason with these, and check nothing.
+  // CheckConnectionAllowed then only calls DisconnectWithReason with these.
   void SetRefusal(uint32_t reason, const VReportMessageParams& message);
-  // `listenContext` is that of the ListenEntry, valid during this call only.
+  // `listenContext` is the ListenEntry's, and valid during this call only.
   virtual void Start(void* listenContext, ISocket* socket, IInternetAddress* local,
                      IInternetAddress* client) = 0;
   void CheckConnectionAllowed();
-  // For time-outs and SIGTERM: tells the client the reason and ends as a normal disconnect does.
+  // For time-outs and SIGTERM: tells the client the reason and ends like a normal disconnect.
   virtual void Terminate(const VReportMessageParams& reason) = 0;
-  // Logs the user off, whoever still holds a reference to him or to the session.
+  // Logs the user off, even if there still are references to the user or the session.
   virtual void Shutdown();
   bool IsEnding() const override;
 
@@ -64,65 +64,66 @@ class CommonClientSession : public VUnknown<IClientSession> {
 
  protected:
   // ---- Hooks for a daemon's session class. ----
-  // The client may connect.
-  virtual void StartProtocol() = 0;
-  // CheckUserFilters has found nothing against the user.
-  virtual void OnUserAllowed() = 0;
+  virtual void StartProtocol() = 0;     // the client may connect
+  virtual void OnUserAllowed() = 0;     // the outcome of CheckUserFilters
   virtual void EndSession() = 0;        // closes the socket without a reply
   virtual void EndSessionAfterDelay();  // the same, and the process stays for a second
   // Refuses a connection whose protocol has not started.
   virtual void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) = 0;
   // The user's own filters refuse the connection; `message` has been logged. Calls Terminate.
   virtual void DisconnectFilteredUser(const VReportMessageParams& message);
-  virtual void EndForLogging();  // too much, without a log-in
+  virtual void EndForLogging();  // the client has caused too many records without a log-in
   virtual uint64_t GetIdleSeconds() const = 0;
   struct IdleLimit {
     uint32_t seconds;  // 0: none
     uint32_t message;
   };
-  virtual IdleLimit GetIdleLimit() const = 0;  // when it changes, call StartIdleTimer again
+  virtual IdleLimit GetIdleLimit() const = 0;  // after a change, call StartIdleTimer again
   virtual void StopTimers();
 
   // ---- The connection. ----
-  // Keeps the addresses and applies their sub-configuration. If that can't be read,
-  // CheckConnectionAllowed ends the session.
+  // Stores the addresses and applies the sub-configuration of the client's network. If it can't be
+  // read, CheckConnectionAllowed ends the session.
   void SetConnectionAddresses(IInternetAddress* client, IInternetAddress* local);
   void SetSocket(ISocket* socket) { socket_ = connection_ = socket; }
   ISocket* GetSocket() const { return socket_.Get(); }
-  void ReleaseSocket() { socket_.Release(); }  // without closing it: the protocol owns it now
+  void ReleaseSocket() { socket_.Release(); }  // when the protocol has become its owner
   void CloseSocket();
-  // Empty unless a filter needed it. Confirmed by a forward look-up.
+  // Empty unless a filter needed it. A forward look-up has confirmed it.
   const VString& GetClientHostName() const { return host_.name; }
-  void SetSessionId(uint32_t number);  // the user's too
-  // Wraps `inner` for "Bandwidth Limit"; null without a limit. A log-in's sockets share one budget.
+  void SetSessionId(uint32_t number);  // of the session and its user
+  // Wraps `inner` for "Bandwidth Limit", which all sockets of a log-in share. Null without a limit.
   VUnknownPointer<VThrottleSocket> CreateThrottle(ISocket* inner);
 
-  // ---- Log-ins that name the user anew with each attempt. ----
-  // Logs the previous user off and replaces the user object. False: "Deny Users File" lists him.
+  // ---- Log-ins whose every attempt may name another user. ----
+  // Logs the previous user off and replaces the user object. False if "Deny Users File" lists the
+  // new one, or if the client is banned.
   bool NameUser(const VUnicodeString& name);
-  // For the named user, whom `method` has authenticated: his sub-configuration, the account checks,
-  // the PAM session, the service's access right. After a refusal he is logged off.
+  // Logs in the user of NameUser, whom `method` has authenticated: sub-configuration, account
+  // checks, PAM session, the service's access right. After a refusal the user is logged off.
   LoginResult LogIn(const char* method, const LoginService& service);
-  // NameUser, the password, LogIn. Where "Deny Root" keeps root out, his password is always wrong.
-  // All refusals take as long as that of a wrong password.
+  // NameUser, the check of the password, LogIn. Where "Deny Root" applies, root's password is
+  // always wrong. Every refusal takes as long as that of a wrong password.
   LoginResult LogInWithPassword(const VUnicodeString& name, const VString& password,
                                 const LoginService& service);
-  // NameUser and LogIn for a user whom another process has authenticated, and may have found the
-  // umask of.
+  // NameUser and LogIn for a user whom another process has authenticated. That process may have
+  // found out the user's umask, too.
   LoginResult AdoptLogin(const VUnicodeString& name, std::optional<mode_t> umask,
                          const LoginService& service);
   bool RecordLoginFailure() { return failedLogins_.Record(*this); }  // true: the session must end
-  void RecordLoginSuccess(const char* method);  // resets both counts; logs "accepted"
+  // Resets the failures of this connection, and the user's at the client's address. Logs
+  // "accepted".
+  void RecordLoginSuccess(const char* method);
   // Ends the PAM session and drops the user's environment, sub-configuration, connection count and
-  // transferred files. Fires no trigger. Harmless when nobody is logged in.
+  // list of transferred files. Fires no trigger. Does nothing when nobody is logged in.
   void LogOff();
 
   // ---- The last steps of every log-in. ----
   // Counts this process for the user until LogOff. False, with the message, at his limit.
   bool CountUserConnection(VReportMessageParams& refusal);
   void UncountUserConnection();
-  // Checks the connection against the user's own filters, which may wait for a name look-up. Then
-  // it calls OnUserAllowed or DisconnectFilteredUser.
+  // Checks the connection against the user's own filters, which may have to wait for a name
+  // look-up, and then calls OnUserAllowed or DisconnectFilteredUser.
   void CheckUserFilters();
   void FireLoginTriggers();
   void FireLogoutTriggers();
@@ -133,7 +134,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void CancelAuthenticationTimer() { authenticationTimer_.Cancel(); }
   void StartIdleTimer() { SetIdleTimer(GetIdleLimit().seconds); }
   void CancelIdleTimer() { idleTimer_.Cancel(); }
-  // Ends the connection when the client has acknowledged nothing of what was sent for so long.
+  // Ends the connection if the client has acknowledged none of the sent data for so long.
   void EndIfSilent(uint32_t seconds);
   int GetDebugLevel() const { return debugLevel_; }  // for the protocol's traces; 0: none
 
@@ -163,7 +164,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   bool IsUserFiltered();
   LoginOutcome FindRefusal(const LoginService& service);  // of the named user by a rule, if any
   LoginResult CheckNamedUser(const char* method, const LoginService& service);
-  bool IsTrusted() const;  // no failure is counted
+  bool IsTrusted() const;  // whether the client's failures aren't counted
 
   const Subconfiguration* GetSettings() const;  // null: the server's configuration applies
   bool LoadSubconfiguration(std::unique_ptr<Subconfiguration>& settings, uint32_t notice,
@@ -179,17 +180,17 @@ class CommonClientSession : public VUnknown<IClientSession> {
   UserPointer user_;
   AddressPointer client_, local_;
   SocketPointer socket_;
-  SocketPointer connection_;  // the same, until the end, whoever owns it
+  SocketPointer connection_;  // the same socket, kept also after ReleaseSocket
 
   // Admission.
   uint32_t refusalReason_ = 0;
   VReportMessageParams refusal_;
-  bool isConfigured_ = true;              // false: the addresses' sub-configuration failed to load
+  bool isConfigured_ = true;              // false: the network's sub-configuration failed to load
   HostnameResolution host_;               // the client's address and confirmed name, for filters
   std::optional<NameLookup> clientName_;  // the reverse look-up's answer, not confirmed
 
   // The log-in.
-  bool isNameUnknown_ = false;   // which the named user's filters ask for
+  bool isNameUnknown_ = false;   // the client's name, which the user's filters need
   bool isCheckingUser_ = false;  // CheckUserFilters has not decided yet
   bool isUserCounted_ = false;
   LoginFailures failedLogins_;
@@ -199,7 +200,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
 
   // The user's sub-configuration lies over the network's, which lies over the server's.
   std::unique_ptr<Subconfiguration> networkSettings_, userSettings_;
-  bool isUserConfigured_ = false;  // also by none of his own
+  bool isUserConfigured_ = false;  // also if no sub-configuration is for the user
   int debugLevel_ = 0;
 
   SessionLogFilter logFilter_{*this, [this] { OnTooMuchLogged(); }};

@@ -1,5 +1,5 @@
-// Who may connect: a refusal from before, the filters with the names that they ask for, and the
-// denied hosts.
+// Whether a client may connect: a refusal that the server has decided, the connection filters with
+// the host names that they need, and the denied hosts.
 
 #include <chrono>
 #include <thread>
@@ -91,7 +91,7 @@ void CommonClientSession::DisconnectFilteredUser(const VReportMessageParams& mes
 
 void CommonClientSession::LookUpClientName() {
   const auto self = VUnknownPointer<CommonClientSession>::Retain(this);
-  // An answer is stale when the user whose filters asked for it has logged off meanwhile.
+  // An answer is stale if the filters of a user needed it, and that user has logged off meanwhile.
   const auto isStale = [this, wasCheckingUser = isCheckingUser_] {
     return wasCheckingUser && !isCheckingUser_;
   };
@@ -143,7 +143,8 @@ void CommonClientSession::ResolveClientHostName(IHostnameResolverSink* sink) {
 
 void CommonClientSession::EndSessionAfterDelay() {
   EndSession();
-  // Its process counts as a connection meanwhile, which slows down whoever tries again and again.
+  // Meanwhile its process counts as a connection, which slows down a client that tries again and
+  // again.
   std::this_thread::sleep_for(std::chrono::seconds(1));
 }
 

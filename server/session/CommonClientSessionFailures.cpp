@@ -1,4 +1,4 @@
-// Addresses from which log-ins fail too often are banned.
+// Bans addresses from which too many log-ins fail.
 
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/system/MonotonicClock.h"
@@ -36,11 +36,11 @@ bool CommonClientSession::OnAuthenticationFailure() {
   const auto config = GetServerConfig();
   if (IsTrusted() || IsWhiteListed(*config, client_)) return false;
   if (IsClientBanned()) return true;
-  // An internal user may be right while the database can't be read.
+  // While the database can't be read, the right password of an internal user fails, too.
   const bool lacksDatabase =
       config->EnableUserDatabase && !config->UserDatabaseFile.GetUserDatabase().IsEnabled();
   if (lacksDatabase && !user_->Exists()) return false;
-  if (isNameUnknown_) return false;  // then no password is right
+  if (isNameUnknown_) return false;  // the filters needed the client's name: no password was right
 
   ITervox& server = *GetServer();
   const VString network = GetCountedNetwork(client_);

@@ -13,7 +13,7 @@
 #include "server/session/SessionMessages.h"
 #include "server/session/VGlobalDataCache.h"
 
-// A new object, so that files which the previous user still has open stay in his identity.
+// The user gets a new object, as files that the previous user still has open refer to the old one.
 bool CommonClientSession::NameUser(const VUnicodeString& name) {
   LogOff();
   user_ = createUser_(number_);
@@ -59,7 +59,7 @@ LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
                                                    const LoginService& service) {
   if (!NameUser(name)) return {LoginOutcome::NameDenied};
   VReportMessageParams report;
-  if (!user_->StartPam(service.pamService, report)) {  // else any password would be a wrong one
+  if (!user_->StartPam(service.pamService, report)) {  // no password could be right
     Log(topic::kAuthentication, report);
     LogOff();
     return {LoginOutcome::Unavailable, VReportMessageParams(msg::LoginsDisabled)};

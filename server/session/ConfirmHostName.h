@@ -4,20 +4,21 @@
 
 #include "Library/VUtils/net/IHostnameResolver.h"
 
-// Whether a reverse look-up has ended well and without a name. Who has none is nobody whom a rule
-// calls by name; when the name server doesn't answer, he might be.
+// Whether a reverse look-up has found that the address has no name. Then no rule that names a host
+// is about this client. After a look-up that failed, it might be.
 bool HasNoName(const IReportMessageParams& status);
 
-// The answer to ConfirmHostName: a failed look-up is told in `status`. `found` is what the name
-// leads to.
+// The answer to ConfirmHostName: `status` tells why the look-up failed, if it did. `found` holds
+// the addresses of the name.
 using NameConfirmation = std::function<void(const IReportMessageParams& status,
                                             const HostnameResolution& found, bool leadsBack)>;
 
-// Whoever runs the name server of an address can give it any name. So a name that was looked up for
-// an address counts only when this has found that it leads back there.
+// Looks up the addresses of a name that a reverse look-up of `address` has given. The name counts
+// only if `address` is one of them: the owner of an address can give it anybody's name.
 void ConfirmHostName(const VString& name, const AddressPointer& address, NameConfirmation done);
 
-// Both at once, and blocking: for a client who can do nothing else meanwhile. False when the name
-// leads elsewhere, or with `failure` when nobody knows. A host without a name is marked as such.
+// Both look-ups, blocking: for a client that can do nothing else meanwhile. False when the name is
+// another host's, or with the reason in `failure` when a look-up failed. A host without a name is
+// marked as such.
 bool FindHostName(const AddressPointer& address, HostnameResolution& host,
                   IReportMessageParams& failure);

@@ -5,8 +5,8 @@
 #include "Library/VUtils/log/VLogEvent.h"
 #include "Library/VUtils/system/MonotonicClock.h"
 
-// Keeps a client from filling the disk through the log: within ten minutes a process writes 2 MB of
-// the records that he causes, and leaves out the others.
+// Keeps a client from filling the disk through the log: of the records that it causes, a process
+// writes 2 MB within ten minutes and leaves out the others.
 class LogAllowance {
  public:
   // Whether the record is to be written. `warn` logs that further ones of `owner` are left out.

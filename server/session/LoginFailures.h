@@ -2,10 +2,10 @@
 
 #include "server/interfaces/IClientSession.h"
 
-// The refused log-ins of one connection, for whichever users and by whichever methods.
+// Counts the refused log-ins of one connection, whatever the user and the method.
 class LoginFailures {
  public:
-  // Counts one here and against the client's address, and fires the triggers. True: the retries are
+  // Counts one here and for the client's address, and fires the triggers. True: the retries are
   // used up or the address is banned, and the session must end.
   bool Record(IClientSession& session);
   bool AreRetriesUsedUp() const;

@@ -10,7 +10,7 @@
 
 static std::span<char> place;
 
-// The kernel lays the arguments out one behind the other, and the environment behind them.
+// The kernel stores the arguments one behind the other, and then the variables of the environment.
 static char* FindEnd(char* begin, char** texts) {
   for (; *texts == begin; ++texts) begin += strlen(begin) + 1;
   return begin;
@@ -21,14 +21,14 @@ void PrepareProcessTitle(char** arguments) {
   if (!begin || !*begin) return;
   place = {begin, FindEnd(FindEnd(begin, arguments), environ)};
 
-  // For as long as the process lasts. The C library takes variables out of the second one.
+  // Both last as long as the process. The C library removes variables from the second one.
   static auto& texts = *new std::vector<std::string>;
   static auto& moved = *new std::vector<char*>;
   for (char** variable = environ; *variable; ++variable) texts.push_back(*variable);
   for (std::string& text : texts) moved.push_back(text.data());
   moved.push_back(nullptr);
   environ = moved.data();
-  // The C library points to the first argument, and PAM's modules log under this name.
+  // These names point into the first argument, and PAM's modules log under them.
   program_invocation_name = strdup(program_invocation_name);
   program_invocation_short_name = strdup(program_invocation_short_name);
 }
@@ -37,7 +37,7 @@ void SetProcessTitle(std::string_view text) {
   if (place.empty()) return;
   std::string title(program_invocation_short_name);
   title.append(": ").append(text);
-  // A name that is cut could be another user's.
+  // A name that is cut could be taken for another user's.
   if (title.size() >= place.size()) {
     title.resize(place.size() - 2);
     title += '+';

@@ -4,9 +4,9 @@
 
 // What `ps` and `pkill -f` see of a session's process in place of the command line: «tervoxd: zoe».
 
-// First of all in `main`: the titles take the room of these arguments and of the environment, which
-// moves.
+// To be called first of all in `main`. Titles are written over the arguments and the environment;
+// the environment moves elsewhere.
 void PrepareProcessTitle(char** arguments);
-// Does nothing in programs that haven't prepared for it.
+// Does nothing in a program that hasn't called PrepareProcessTitle.
 void SetProcessTitle(std::string_view text);
 inline constexpr std::string_view kNobodysTitle = "[not logged in]";

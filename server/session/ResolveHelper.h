@@ -5,8 +5,7 @@
 #include "Library/VUtils/net/IHostnameResolver.h"
 #include "Library/VUtils/objects/VUnknown.h"
 
-// Hands the outcome of a look-up to a function. What the function holds lives as long as the
-// look-up.
+// Calls a function with the outcome of a look-up. What the function has captured lives until then.
 class ResolveHelper final : public VUnknown<IHostnameResolverSink> {
  public:
   using Function =

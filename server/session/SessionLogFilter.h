@@ -6,11 +6,11 @@
 #include "server/interfaces/IClientSession.h"
 #include "server/session/LogAllowance.h"
 
-// Bounds what a session's client makes it log. Log-ins, bans, and what users do with files are
-// always written. A connection that causes many records without a log-in is to end.
+// Limits how much a client makes its session log. Log-ins, bans, and what users do with files are
+// always written. A connection that causes many records without a log-in is ended.
 class SessionLogFilter final : public IReportFilter {
  public:
-  // `onTooMuch` is called once, in the middle of whatever logs, for such a connection.
+  // For such a connection `onTooMuch` is called once, from within the call that logs.
   SessionLogFilter(const IClientSession& session, std::function<void()> onTooMuch);
   ~SessionLogFilter();
   SessionLogFilter(const SessionLogFilter&) = delete;

@@ -70,7 +70,7 @@ void Subconfiguration::OpenLog(const uint32_t& sessionId, const Subconfiguration
   ApplyLogSettings(*log, *config_);
   log->SetDaysToKeep(static_cast<int>(GetServerConfig()->LogFilesMaintained));
 
-  // Where both write to one folder, each line would stand there twice.
+  // Two logs in one folder would write each line twice.
   if (below && below->log_ && below->config_->LogFolder == folder) {
     replacedLog_ = below->log_;
     GetReportRouter().RemoveDestination(replacedLog_.Get());

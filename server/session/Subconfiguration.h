@@ -18,7 +18,7 @@ class Subconfiguration {
   Subconfiguration(const Subconfiguration&) = delete;
   Subconfiguration& operator=(const Subconfiguration&) = delete;
 
-  void ResolveAccessLists();  // as the server's
+  void ResolveAccessLists();  // as ITervox::ResolveAccessLists does for the server's
 
   std::shared_ptr<const KovelConfig> GetConfig() const { return config_; }
   const ConnectionFilterList& GetConnectionFilters() const { return connectionFilters_; }
@@ -31,6 +31,6 @@ class Subconfiguration {
   const std::shared_ptr<KovelConfig> config_;
   const ConnectionFilterList connectionFilters_;
   const ConnectionFilterList portForwardFilters_;
-  VUnknownPointer<LogFileDestination> log_;  // null: the session's records go where they went
-  VUnknownPointer<LogFileDestination> replacedLog_;  // of the one below, in the same folder
+  VUnknownPointer<LogFileDestination> log_;          // null when the file names no other folder
+  VUnknownPointer<LogFileDestination> replacedLog_;  // that of `below`, when the folder is the same
 };

@@ -10,8 +10,7 @@
 
 // What all processes of a daemon count together: failed log-ins by client address, connections by
 // user, and the addresses that are banned for a time. It is made before the first fork. Names and
-// addresses are compared without regard to case. A lock that can't be had leaves everything as it
-// is.
+// addresses are compared without regard to case. When the lock fails, nothing changes.
 class VGlobalDataCache final : public ITemporaryBans {
  public:
   static constexpr size_t kHostLimit = 16'384;
@@ -19,19 +18,20 @@ class VGlobalDataCache final : public ITemporaryBans {
 
   bool Create(IReportMessageParams& error);
 
-  // Failures count from the address's first one until `window` seconds later, then anew. When the
-  // table is full the oldest give way.
+  // Returns how many log-ins from the address have failed within `window` seconds of the first one;
+  // then the count begins anew. When the table is full, the oldest entry is replaced.
   uint64_t CountAuthenticationFailure(const VString& address, const VUnicodeString& user,
                                       uint32_t window);
   void ResetAuthenticationFailures(const VString& address);
-  // His own alone: whoever logs in himself may have guessed at the passwords of others.
+  // Forgets only the failures of this user: after a log-in of one's own, guesses at the passwords
+  // of others still count.
   void ForgetFailuresOf(const VUnicodeString& user, const VString& address);
 
-  // Notes that process `pid` serves the user, unless he has `limit` connections already; one step
-  // for all processes. A process counts once.
+  // Notes that process `pid` serves the user. False if the user has `limit` connections already. A
+  // process counts once.
   bool AddUserConnection(const VUnicodeString& user, pid_t pid, uint64_t limit);
-  // Takes the process's connection back. The session does it, or the master when the process ended;
-  // whoever comes second finds nothing.
+  // Called by the session, and by the master once the process has ended. False if the process isn't
+  // noted (any more).
   bool RemoveUserConnection(pid_t pid);
   uint64_t GetUserConnectionCount(const VUnicodeString& user) const;
 
