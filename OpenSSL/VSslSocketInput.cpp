@@ -82,7 +82,11 @@ bool VSslSocket::AdvanceHandshake() {
   if (result == Result::Failed) {
     tlsFailure_ = engine_.GetLastError().GetMessageId();
     alertMade_ = wire.output->GetDataLength() != 0;
-    alertMade_ ? Send({Kind::HandshakeAlert}) : EndHandshake(tlsFailure_);
+    if (alertMade_) {
+      Send({Kind::HandshakeAlert});
+    } else {
+      EndHandshake(tlsFailure_);
+    }
     return !alertMade_;
   }
   SendProtocolOutput();

@@ -2,8 +2,8 @@
 
 class VSelector;
 
-// The signals that steer a daemon's processes: SIGCHLD, SIGHUP and SIGTERM. They are only noted,
-// by the handlers, which wake the loop to look at the notes.
+// The signals that steer a daemon's processes: SIGCHLD, SIGHUP and SIGTERM. The handlers only
+// note them and wake the loop, which looks at the notes.
 
 void CatchSignals(VSelector* loop);  // also ignores SIGPIPE and SIGXFSZ
 void RestoreSignals();               // before the loop goes

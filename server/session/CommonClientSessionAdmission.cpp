@@ -104,7 +104,8 @@ void CommonClientSession::LookUpClientName() {
                                                 const HostnameResolution& found, bool leadsBack) {
       if (isStale()) return;
       if (status.GetMessageId() != 0) return self->RejectForLookup(status);
-      leadsBack ? self->TakeClientName(client) : self->RejectForSpoofing(found.name);
+      if (!leadsBack) return self->RejectForSpoofing(found.name);
+      self->TakeClientName(client);
     };
     ConfirmHostName(client.name, self->client_, decide);
   };
