@@ -31,20 +31,6 @@ static void ReportSystemError(int32_t topic, uint32_t id, int error) {
   ReportMessage(topic, message);
 }
 
-static uint32_t OpenCommonTables() {
-  constexpr bool (*kTables[])(int* error) = {
-      [](int* error) { return RemoteOutage::OpenTable(error); },
-  };
-  int lacking = RenameLock::OpenFile() ? 0 : errno;
-  for (const auto open : kTables) {
-    int error = 0;
-    if (!open(&error)) return static_cast<uint32_t>(error);
-    if (error != 0) lacking = error;
-  }
-  if (lacking != 0) ReportSystemError(topic::kWarning, msg::NothingInCommon, lacking);
-  return 0;
-}
-
 VServerUnix::~VServerUnix() {
   session_.Release();  // while there still is a server
   SetProcessLoop(nullptr, nullptr);
@@ -54,9 +40,10 @@ uint32_t VServerUnix::Start() {
   InitEventLoop();
   if (pipe2(notices_, O_CLOEXEC | O_NONBLOCK) != 0) return static_cast<uint32_t>(errno);
   if (const uint32_t error = ReloadConfiguration()) return error;
-  if (const uint32_t error = OpenCommonTables()) {
-    ReportMessage(topic::kError, VReportMessageParams(error));
-    return error;
+  RenameLock::OpenFile();
+  if (int error; !RemoteOutage::CreateTable(&error)) {
+    ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(error)));
+    return static_cast<uint32_t>(error);
   }
   return RegisterServices();
 }

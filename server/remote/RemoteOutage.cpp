@@ -1,11 +1,12 @@
 #include "server/remote/RemoteOutage.h"
 
 #include <algorithm>
+#include <functional>
 #include <string>
 
 #include "CommonCrypto/Hasher.h"
 #include "Library/VUtils/system/MonotonicClock.h"
-#include "Library/VUtils/system/SharedTable.h"
+#include "Library/VUtils/system/VSharedMemoryCache.h"
 #include "Library/VUtils/text/Encoding.h"
 
 namespace {
@@ -17,16 +18,24 @@ struct Entry {
 };
 
 using Entries = std::array<Entry, 256>;
-SharedTable<Entries> outages;
+
+VSharedMemoryCache& outages = *new VSharedMemoryCache;  // for what still runs at the exit, too
+
+// Calls `work` with the table while no other process has it.
+void UseTable(const std::function<void(Entries&)>& work) {
+  if (outages.Lock() != 0) return;
+  work(*static_cast<Entries*>(outages.GetData()));
+  outages.Unlock();
+}
 
 }  // namespace
 
-bool RemoteOutage::OpenTable(int* error, const char* path) {
-  return outages.Open(error, path);
+bool RemoteOutage::CreateTable(int* error) {
+  return outages.Create(sizeof(Entries), nullptr, error);
 }
 
 void RemoteOutage::ForgetAll() {
-  outages.With([](Entries& entries) { entries.fill({}); });
+  UseTable([](Entries& entries) { entries.fill({}); });
 }
 
 // With another password the log-in is another one.
@@ -42,7 +51,7 @@ RemoteOutage::RemoteOutage(const VirtualRoot::Remote& settings) {
 
 RemoteOutage::Kind RemoteOutage::Get() const {
   Kind kind = Kind::None;
-  outages.With([&](Entries& entries) {
+  UseTable([&](Entries& entries) {
     const auto found = std::ranges::find(entries, key_, &Entry::key);
     if (found != entries.end() && found->end > VGetMonotonicTime()) kind = found->kind;
   });
@@ -53,7 +62,7 @@ void RemoteOutage::Set(Kind kind) const {
   constexpr int kMinutes[] = {0, 5, 10};
   const VFileTime end =
       VGetMonotonicTime() + kMinutes[static_cast<size_t>(kind)] * 60 * kFileTimeSecond;
-  outages.With([&](Entries& entries) {
+  UseTable([&](Entries& entries) {
     auto entry = std::ranges::find(entries, key_, &Entry::key);
     if (kind == Kind::None) {
       if (entry != entries.end()) *entry = Entry();

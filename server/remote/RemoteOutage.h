@@ -4,14 +4,12 @@
 
 #include "config/KovelConfig.h"
 
-// What the sessions of all daemons know of a remote root's server, so that one of them finds out
+// What the sessions of a daemon know of a remote root's server, so that one of them finds out
 // for all. It is forgotten after some minutes, and with each reload.
 class RemoteOutage {
  public:
-  // For the master, before its first fork. The table lies in a file that the daemons have in
-  // common; where there can be none, each daemon has its own. False with an errno.
-  static constexpr char kTablePath[] = "/run/tervox-outages";
-  static bool OpenTable(int* error, const char* path = kTablePath);
+  static bool CreateTable(
+      int* error);  // for the master, before its first fork. False with an errno
   static void ForgetAll();
 
   enum class Kind : uint32_t {

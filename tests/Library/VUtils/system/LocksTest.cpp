@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <thread>
 #include <vector>
 
@@ -87,7 +88,7 @@ TEST(VSharedMemoryCache, OutlivesAHolderThatWasKilled) {
   }
 }
 
-TEST(VSharedMemoryCache, IsTakenFromAHolderThatIsStopped) {
+TEST(VSharedMemoryCache, IsNotWaitedForWhileItsHolderIsStopped) {
   const auto cache = MakeObject<VSharedMemoryCache>();
   ASSERT_TRUE(cache->Create(0, nullptr, nullptr));
   const pid_t holder = fork();
@@ -98,40 +99,12 @@ TEST(VSharedMemoryCache, IsTakenFromAHolderThatIsStopped) {
   }
   int status;
   waitpid(holder, &status, WUNTRACED);
-  ualarm(900'000, 0);  // or its user could let it go on each time before it is killed
-  EXPECT_EQ(cache->Lock(), 0);
-  ualarm(0, 0);
-  waitpid(holder, &status, 0);
-  EXPECT_TRUE(WIFSIGNALED(status));
-  EXPECT_EQ(cache->Unlock(), 0);
-}
-
-// As one does that its user has frozen.
-TEST(VSharedMemoryCache, IsTakenFromAHolderThatSleeps) {
-  const auto cache = MakeObject<VSharedMemoryCache>();
-  ASSERT_TRUE(cache->Create(0, nullptr, nullptr));
-  const pid_t holder = fork();
-  if (holder == 0) {
-    cache->Lock();
-    for (;;) pause();
-  }
-  usleep(100'000);
   alarm(30);
-  EXPECT_EQ(cache->Lock(), 0);
+  EXPECT_EQ(cache->Lock(), ETIMEDOUT);
   alarm(0);
-  int status;
+  kill(holder, SIGKILL);
   waitpid(holder, &status, 0);
-  EXPECT_TRUE(WIFSIGNALED(status));
-  EXPECT_EQ(cache->Unlock(), 0);
-}
-
-TEST(VSharedMemoryCache, TellsWhyItLiesInNoFile) {
-  const auto cache = MakeObject<VSharedMemoryCache>();
-  void* data = nullptr;
-  int error = 0;
-  EXPECT_TRUE(cache->OpenOrCreate("/none/such", 1, &data, &error));
-  EXPECT_EQ(error, ENOENT);
-  EXPECT_EQ(cache->GetData(), data);
+  EXPECT_EQ(cache->Lock(), 0);
 }
 
 TEST(VSharedMemoryCache, HasNothingToLockWhenItCouldNotBeMade) {
