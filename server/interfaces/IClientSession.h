@@ -1,7 +1,5 @@
 #pragma once
 
-#include <chrono>
-
 #include "Library/VUtils/net/IHostnameResolver.h"
 #include "config/ServerConfig.h"
 #include "server/interfaces/IUser.h"

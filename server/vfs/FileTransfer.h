@@ -23,8 +23,6 @@ struct FileTransfer {
   // A file opened to be read, without a byte being read, counts as an empty download.
   bool IsDownload() const { return bytesSent > 0 || (!IsUpload() && canRead); }
 
-  bool HasAllOf(uint64_t size) const { return reachedEnd || (size > 0 && bytesSent >= size); }
-
   // What made it fail; 0 for a success. `reason` is why the handle is closed, 0 when the client
   // asks for it.
   uint32_t GetUploadError(uint32_t reason) const {

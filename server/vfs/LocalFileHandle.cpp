@@ -250,16 +250,16 @@ Status LocalFileHandle::Close(uint32_t reason) {
 }
 
 Status LocalFileHandle::TakePlaceOfReplaced() const {
-  const HeldName name(replaced_.path, Links::Refuse);
-  if (!name) return Status::FromSystemResult(false);
-  // Another client may have saved the file since it was opened.
-  if (mayReplace_ && !IsUnchanged(name.GetFolder(), name.GetName(), replaced_.status)) {
+  if (mayReplace_) {
     struct stat found;
-    SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
-    const bool isThere = StatName(name, found) == 0;
-    if (isThere) attributes.FromStat(found);
-    const Status wanted = mayReplace_(isThere ? &attributes : nullptr);
-    if (!wanted) return wanted;
+    const bool isThere = StatName(HeldName(replaced_.path, Links::Refuse), found) == 0;
+    // Another client may have saved the file since it was opened.
+    if (!isThere || !IsSameVersion(found, replaced_.status)) {
+      SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
+      if (isThere) attributes.FromStat(found);
+      const Status wanted = mayReplace_(isThere ? &attributes : nullptr);
+      if (!wanted) return wanted;
+    }
   }
   return TakePlace(file_, replaced_);
 }

@@ -121,10 +121,3 @@ bool IsFreeName(std::string_view name) {
            std::ranges::count(numbers, '-') == 2;
   });
 }
-
-bool IsUnchanged(int folder, const char* name, const struct stat& written) {
-  struct stat found;
-  return fstatat(folder, name, &found, AT_SYMLINK_NOFOLLOW) == 0 && IsSameFile(found, written) &&
-         found.st_size == written.st_size && found.st_mtim.tv_sec == written.st_mtim.tv_sec &&
-         found.st_mtim.tv_nsec == written.st_mtim.tv_nsec;
-}

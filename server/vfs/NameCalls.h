@@ -29,5 +29,3 @@ bool LetsGo(int folder, const struct stat& one, const struct stat& other);
 // number of a process comes again.
 std::string MakeFreeName(const char* reason);
 bool IsFreeName(std::string_view name);  // whether it is such a one
-
-bool IsUnchanged(int folder, const char* name, const struct stat& written);

@@ -31,10 +31,6 @@ bool LockForUpload(const VFile& file) {
   return Lock(file, F_WRLCK);
 }
 
-bool LockForDownload(const VFile& file) {
-  return Lock(file, F_RDLCK);
-}
-
 UploadState FindUpload(const VFile& file) {
   constexpr int64_t kLongestSilence = 20;  // seconds
   struct flock lock = MakeLock(F_RDLCK);
@@ -46,7 +42,7 @@ UploadState FindUpload(const VFile& file) {
 }
 
 Status BeginDownload(const VFile& file) {
-  const bool isFree = LockForDownload(file) || FindUpload(file) != UploadState::Alive;
+  const bool isFree = Lock(file, F_RDLCK) || FindUpload(file) != UploadState::Alive;
   return Status(isFree ? 0 : msg::FileBeingUploaded);
 }
 
@@ -79,6 +75,8 @@ static Status GiveName(const HeldName& name, const std::string& made) {
   return status;
 }
 
+// The file has no name yet. A file system without such files gives it the place at once, and
+// `replaced` no path.
 static Status MakeNewFile(const VFile& old, VFile& made, ReplacedFile& replaced) {
   replaced.path = FindPresentPath(old);
   const HeldName name(replaced.path, Links::Refuse);
@@ -104,18 +102,6 @@ static Status MakeNewFile(const VFile& old, VFile& made, ReplacedFile& replaced)
   return GiveName(name, freeName);
 }
 
-static void Exchange(VFile& file, VFile& made) {
-  file.Close();
-  file.AttachDescriptor(made.Detach());
-}
-
-Status OpenAside(VFile& file, ReplacedFile& replaced) {
-  VFile made;
-  const Status status = MakeNewFile(file, made, replaced);
-  if (status) Exchange(file, made);
-  return status;
-}
-
 Status TakePlace(const VFile& file, const ReplacedFile& replaced) {
   const HeldName name(replaced.path, Links::Refuse);
   const std::string freeName = MakeFreeName("upload");
@@ -128,26 +114,30 @@ Status TakePlace(const VFile& file, const ReplacedFile& replaced) {
   return GiveName(name, freeName);
 }
 
-Status OpenSuccessor(VFile& file) {
+// Opens a new file instead of the old one, which is still open after a failure.
+static Status OpenNewFile(VFile& file, bool isAside, ReplacedFile& replaced) {
   VFile made;
-  ReplacedFile replaced;
   Status status = MakeNewFile(file, made, replaced);
-  if (status && !replaced.path.IsEmpty()) status = TakePlace(made, replaced);
+  if (status) LockForUpload(made);
+  if (status && !isAside && !replaced.path.IsEmpty()) {
+    status = TakePlace(made, replaced);
+    replaced.path = "";
+  }
   if (!status) return status;
-  Exchange(file, made);
-  LockForUpload(file);
+  file.Close();
+  file.AttachDescriptor(made.Detach());
   return {};
 }
 
 Status BeginReplacing(VFile& file, Resuming resuming, ReplacedFile& replaced) {
-  const bool isWhole = resuming == Resuming::Impossible;
-  if (!isWhole && LockForUpload(file)) return {};
+  const bool canResume = resuming == Resuming::Possible;
+  if (canResume && LockForUpload(file)) return {};
   const UploadState upload = FindUpload(file);
-  const bool isAside = isWhole || upload != UploadState::None;
-  const Status made = isAside ? OpenAside(file, replaced) : OpenSuccessor(file);
-  if (made.GetId() != EACCES && made.GetId() != EPERM) return made;
-  replaced.path = "";
+  const bool isAside = !canResume || upload != UploadState::None;
+  const Status opened = OpenNewFile(file, isAside, replaced);
+  if (opened.GetId() != EACCES && opened.GetId() != EPERM) return opened;
   if (upload == UploadState::Alive) return Status(msg::FileInUse);
+  replaced.path = "";
   LockForUpload(file);
   return {};
 }

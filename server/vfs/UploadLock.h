@@ -17,8 +17,7 @@
 // Locks belong to the process, which is the session, and end with it. A file system without locks
 // counts as unlocked.
 
-bool LockForUpload(const VFile& file);    // false: another session has it
-bool LockForDownload(const VFile& file);  // false: an upload has it
+bool LockForUpload(const VFile& file);  // false: another session has it
 
 // Whether another session holds the lock to write. A client whose connection has died may be back
 // long before the server knows: an upload that has written nothing for 20 seconds is dead.
@@ -28,23 +27,16 @@ UploadState FindUpload(const VFile& file);
 // For a file that is to be read as a whole. Fails with msg::FileBeingUploaded.
 Status BeginDownload(const VFile& file);
 
-// The file whose place a new one is to take, as it was then.
+// The file whose place a new one is to take when it is whole, as it was before.
 struct ReplacedFile {
-  VString path;
+  VString path;  // empty: there is none
   struct stat status;
 };
 
-// Opens a new file instead of the one that `file` holds, with the same permissions and access list.
-// It has no name yet. A file system without such files gives it the place at once, and leaves
-// `replaced.path` empty. After a failure the old one is still open: with EACCES or EPERM, the user
-// may not replace it.
-Status OpenAside(VFile& file, ReplacedFile& replaced);
-// Gives the new file the owner and the name of the old one. Called in the user's identity.
-Status TakePlace(const VFile& file, const ReplacedFile& replaced);
-Status OpenSuccessor(VFile& file);  // the two together, and the lock
-
 // Chooses, by the rule above, what an upload writes that is to replace the open `file`: that one or
-// a new one. If `replaced` has a path then, TakePlace is to follow. msg::FileInUse: another upload
-// has the lock, and the user may not replace the file.
+// a new one, which gets the same owner, permissions and access list. If `replaced` has a path then,
+// TakePlace is to follow. Fails with msg::FileInUse if another upload has the lock, and the user
+// may not replace the file.
 enum class Resuming { Possible, Impossible };  // for the client
 Status BeginReplacing(VFile& file, Resuming resuming, ReplacedFile& replaced);
+Status TakePlace(const VFile& file, const ReplacedFile& replaced);  // in the user's identity
