@@ -78,13 +78,18 @@ Status LocalFileHandle::BeginWithPresentFile(const OpenRequest& request) {
   if (request.isDownload) return BeginDownload(file_);
   const uint32_t disposition = request.flags & open_flag::kDispositionMask;
   const bool isAbandoned = disposition == open_flag::kCreateNew;
+  const bool takesLock = (request.flags & open_flag::kBlockWrite) && IsRegularFile(file_);
   if (request.mayReplace && !isAbandoned) {
     SSH2::SftpAttrib found(owner_->GetAttributeVersion());
     if (!found.FromFileDescriptor(file_.GetDescriptor())) return Status::FromSystemResult(false);
     if (const Status wanted = request.mayReplace(&found); !wanted) return wanted;
   }
-  if (!isAbandoned && !IsEmptying(request.flags)) return {};
-  if ((request.flags & open_flag::kBlockWrite) && IsRegularFile(file_)) {
+  if (!isAbandoned && !IsEmptying(request.flags)) {
+    mayBeWhole_ = takesLock && disposition == open_flag::kOpenOrCreate &&
+                  !IsOnlyAppending(GetDataAccess(request));
+    return {};
+  }
+  if (takesLock) {
     const auto resuming = request.isAllOrNothing ? Resuming::Impossible : Resuming::Possible;
     const Status begun = BeginReplacing(file_, resuming, replaced_);
     if (!begun) return begun;
@@ -125,9 +130,18 @@ void LocalFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting 
   done(status, status ? std::optional(count) : std::nullopt);
 }
 
+// scp replaces a file without emptying it, and lftp resumes one so: only the first write tells.
+Status LocalFileHandle::BeginWriting(uint64_t offset) {
+  Status status;
+  if (std::exchange(mayBeWhole_, false) && offset == 0) {
+    RunAsOpener([&] { status = BeginReplacing(file_, Resuming::Possible, replaced_); });
+  }
+  return status;
+}
+
 void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
                                 StatusCompletion done) {
-  Status status;
+  Status status = BeginWriting(offset);
   const auto write = [&] {
     // A disk that fills up takes a part; the rest then fails.
     while (!data.empty() && status) {

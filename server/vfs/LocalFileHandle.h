@@ -35,6 +35,7 @@ class LocalFileHandle : public IFileHandle {
 
   Status OpenFile(const char* path, uint32_t access, const OpenRequest& request);
   Status BeginWithPresentFile(const OpenRequest& request);
+  Status BeginWriting(uint64_t offset);
   bool WouldHideLoss(uint64_t size) const;
   Status TakePlaceOfReplaced() const;
   bool HasLostName() const;
@@ -43,6 +44,7 @@ class LocalFileHandle : public IFileHandle {
 
   VFile file_;
   bool isDeletedWhenBroken_ = false;
+  bool mayBeWhole_ = false;      // the upload, though the client has not emptied the file
   std::optional<uint64_t> end_;  // of what was written; behind it is what the file has kept
   ReplacedFile replaced_;        // with a path: this one takes its place when it is whole
   decltype(OpenRequest::mayReplace) mayReplace_;  // asked again then

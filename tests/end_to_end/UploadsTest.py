@@ -32,8 +32,11 @@ class Sftp(Upload):
         transport = paramiko.Transport(("127.0.0.1", test.ssh_daemon.port))
         test.addCleanup(transport.close)
         transport.connect(username=self.user.name, password=self.user.password)
-        self.file = transport.open_sftp_client().open(self.name, "w")
+        self.file = self.open(transport.open_sftp_client())
         self.file.write(b"a" * HALF)
+
+    def open(self, client):
+        return client.open(self.name, "w")
 
     def finish(self):
         try:
@@ -43,6 +46,16 @@ class Sftp(Upload):
         except OSError:
             return False
         return True
+
+
+class ScpBySftp(Sftp):
+    """As scp does it without -O: it empties no file."""
+
+    def open(self, client):
+        flags = paramiko.sftp.SFTP_FLAG_WRITE | paramiko.sftp.SFTP_FLAG_CREATE
+        _, answer = client._request(paramiko.sftp.CMD_OPEN, self.name, flags,
+                                    paramiko.SFTPAttributes())
+        return paramiko.SFTPFile(client, answer.get_binary(), "w")
 
 
 class Scp(Upload):
@@ -101,6 +114,8 @@ class UploadsTest(ftps.FtpsTest):
     def setUp(self):
         self.user = tervox.Account()
         self.home = self.user.home
+        self.key = tervox.make_key()
+        self.user.add_key(run(f"cat {self.key}.pub"), "authorized_keys")
         options = "RestrictSFTPToHome yes\n"
         self.ssh_daemon = self.start(options)
         self.ftp_daemon = self.start(options, ftps.Ftpsd)
@@ -126,6 +141,10 @@ class UploadsTest(ftps.FtpsTest):
         local = self.enterContext(open(f"{tervox.FOLDER}/{self.id()}", "wb+"))
         local.write(content)
         local.flush()
+        if kind is ScpBySftp:
+            return run(f"""scp -q -F /dev/null -o StrictHostKeyChecking=no \
+                -o UserKnownHostsFile=/dev/null -i {self.key} -P {self.ssh_daemon.port} \
+                {local.name} {self.user.name}@127.0.0.1:{name}""")
         user = f"{self.user.name}:{self.user.password}"
         url = {Sftp: f"sftp://127.0.0.1:{self.ssh_daemon.port}",
                Scp: f"scp://127.0.0.1:{self.ssh_daemon.port}",
@@ -143,11 +162,13 @@ class UploadsTest(ftps.FtpsTest):
         run(f"chown {self.user.name} {self.home}{name}; chmod {mode} {self.home}{name}")
 
     def test_two_uploads_never_mix(self):
-        kinds = Sftp, Scp, Ftps, Put
+        kinds = Sftp, ScpBySftp, Scp, Ftps, Put
         for earlier in (*kinds, PutNew):
             for later in kinds:
                 with self.subTest(earlier=earlier.__name__, later=later.__name__):
                     name = f"/{earlier.__name__}-{later.__name__}"
+                    if earlier is ScpBySftp:
+                        self.save(name)
                     upload = self.begin(earlier, name)
                     self.put_whole(later, name)
                     self.assertTrue(self.read(name) == WHOLE)
@@ -193,7 +214,7 @@ class UploadsTest(ftps.FtpsTest):
 
     def test_upload_during_a_download(self):
         size = 24 << 20
-        for kind in Sftp, Scp, Ftps, Put:
+        for kind in Sftp, ScpBySftp, Scp, Ftps, Put:
             with self.subTest(kind.__name__):
                 self.save("/file", b"o" * size)
                 web, ftp = self.open_https(), self.open_ftps()
