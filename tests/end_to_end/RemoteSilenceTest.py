@@ -205,8 +205,11 @@ class SilenceTest(remote.RemoteTest):
         web = self.open_https()
         web.socket.settimeout(20)
         self.assertIn(b"/mute/<", web.request("PROPFIND", "/", None, {"Depth": 1}).body)
-        # What one session has found out, the others know.
+        # What one session has found out, the others of its daemon know.
+        for _ in "FTPS", "HTTPS":
+            self.enterContext(mute.accept()[0])
         mute.settimeout(0)
+        self.open_https().request("PROPFIND", "/", None, {"Depth": 1})
         self.assertRaises(BlockingIOError, mute.accept)
 
 
