@@ -42,7 +42,8 @@ class IUser : public IInsertSessionId {
   // refused name, Exists is false.
   virtual UserNameOutcome SetUserName(const VUnicodeString& name, bool checkDeniedUsers) = 0;
   // Whether nothing has changed since about him in the internal database, or by the file of denied
-  // users, or in the files of the system's accounts if he has one. Else he must log in anew.
+  // users, or in the files of the system's accounts if he has one. Else he must log in anew. Seen
+  // within a second.
   virtual bool IsStillAdmitted() const = 0;
   virtual bool Exists() const = 0;
   virtual bool IsInternalUser() const = 0;

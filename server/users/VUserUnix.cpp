@@ -9,6 +9,7 @@
 
 #include "CommonCrypto/AccountNames.h"
 #include "Library/VUtils/system/DirectoryTree.h"
+#include "Library/VUtils/system/MonotonicClock.h"
 #include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
@@ -71,8 +72,12 @@ static std::array<struct stat, 3> StatSystemFiles() {
 
 // Any change of these files may concern the user's password, groups or expiry.
 bool VUserUnix::IsStillAdmitted() const {
-  return IsAdmitted() && (IsInternalUser() ||
-                          std::ranges::equal(who_->systemFiles, StatSystemFiles(), IsSameVersion));
+  if (VGetElapsedSince(who_->lastAdmitted) < kFileTimeSecond) return true;
+  const bool isAdmitted =
+      IsAdmitted() &&
+      (IsInternalUser() || std::ranges::equal(who_->systemFiles, StatSystemFiles(), IsSameVersion));
+  if (isAdmitted) who_->lastAdmitted = VGetMonotonicTime();
+  return isAdmitted;
 }
 
 bool VUserUnix::IsAdmitted() const {
@@ -102,6 +107,7 @@ bool VUserUnix::IsEntryCurrent() const {
 
 void VUserUnix::LookUp() {
   who_->systemFiles = StatSystemFiles();
+  who_->lastAdmitted = VGetMonotonicTime();
   const auto config = GetServerConfig();
   const auto& database = config->UserDatabaseFile.GetUserDatabase();
   if (const UserDatabaseUser* user = database.GetUser(who_->givenName)) {

@@ -104,6 +104,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     VUnicodeString name;
     bool isLookedUp = false;
     std::array<struct stat, 3> systemFiles = {};  // /etc/passwd, shadow and group at the look-up
+    VFileTime lastAdmitted = 0;
     std::optional<UserDatabaseUser> internal;
     std::optional<UnixAccount> account;
     std::unique_ptr<PamSession> pam;

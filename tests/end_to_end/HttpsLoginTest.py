@@ -188,6 +188,7 @@ class HttpsLoginTest(https.HttpsTest):
         kept = [self.use(basic(greg, "old"), tls=False) for _ in steps]
         for client, (change, user, password, status) in zip(kept, steps):
             run(change)
+            time.sleep(1)  # a connection looks at its user's account once a second
             with self.subTest(change):
                 answer = client.request("GET", "/name", headers=basic(user, password))
                 self.assertEqual(answer.status, status)
@@ -203,6 +204,7 @@ class HttpsLoginTest(https.HttpsTest):
                 for _ in steps]
         for clients, (change, status) in zip(kept, steps):
             run(change)
+            time.sleep(1)
             for client in clients:
                 with self.subTest(change, headers=client.headers):
                     self.assertEqual(client.request("GET", "/name").status, status)

@@ -79,7 +79,11 @@ void LogFileDestination::WriteLine(VTime time, std::wstring line) {
   const VSynchLock lock(&lock_);
   const bool isNewDay = daily_ && lineDates_.Get(time) != date_;
   // A user, in whose identity a line may be logged, can open no file of the daemon's.
-  if (!file_.IsOpen() || (geteuid() == opener_ && (isNewDay || HasLostItsName()))) {
+  if (file_.IsOpen() && time != lastLook_ && geteuid() == opener_) {
+    lastLook_ = time;
+    if (isNewDay || HasLostItsName()) file_.Close();
+  }
+  if (!file_.IsOpen()) {
     Open();
     if (isNewDay) DeleteOldFiles();
   }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "Library/VUtils/log/LineTime.h"
 #include "Library/VUtils/log/VCircularStringCache.h"
 #include "Library/VUtils/log/VReportMessageDestination.h"
@@ -15,7 +17,7 @@ class ILogFileDestinationSink : public IUnknown {
 
 // What plain and W3C log files have in common: a file for each day in one folder, or one fixed
 // file, in UTF-8. Any thread may log, and forked processes write to the same files, a line at a
-// time. A file that somebody has moved or removed is begun anew.
+// time. A file that somebody has moved or removed is begun anew within a second.
 //
 // Lines that can't be written, because the folder is gone or the disk full, are buffered, up to
 // the last hundred, and retried with each new line. The failure is reported to the fallback once,
@@ -62,6 +64,7 @@ class LogFileDestination : public VReportMessageDestination {
   VUnicodeString date_;  // of the daily file opened last
   LineTime<VUnicodeString> lineDates_{FormatDate};
   VFile file_;
+  std::optional<VTime> lastLook_;  // at the name of the open file, once a second
   uid_t opener_ = 0;
   int daysToKeep_ = 0;
   VCircularStringCache unwritten_{100};

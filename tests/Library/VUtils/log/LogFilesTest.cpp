@@ -143,23 +143,27 @@ TEST_F(LogFiles, MovedFileIsBegunAnew) {
   ASSERT_TRUE(file.SetLogFolder(Wide(folder_.GetPath()).c_str()));
   file.LogEvent(Event(topic::kError, L"one"));
   std::filesystem::remove(Path("20240131.log"));
+  clock_.Set(VTime(2024, 1, 31, 12, 0, 1));
   file.LogEvent(Event(topic::kError, L"two"));
   std::filesystem::rename(Path("20240131.log"), Path("moved"));
   WriteTestFile(Path("20240131.log"), "");
+  clock_.Set(VTime(2024, 1, 31, 12, 0, 2));
   file.LogEvent(Event(topic::kError, L"three"));
-  EXPECT_EQ(ReadRecords(Path("moved")), "23:59:59,err ,two\n");
-  EXPECT_EQ(ReadRecords(Path("20240131.log")), "23:59:59,err ,three\n");
+  EXPECT_EQ(ReadRecords(Path("moved")), "12:00:01,err ,two\n");
+  EXPECT_EQ(ReadRecords(Path("20240131.log")), "12:00:02,err ,three\n");
 }
 
 TEST_F(LogFiles, UsersGoOnInTheFileThatIsOpen) {
   VFileDestination file(fallback_.Get(), nullptr);
   AddTopics(file);
   ASSERT_TRUE(file.SetLogFolder(Wide(folder_.GetPath()).c_str()));
+  file.LogEvent(Event(topic::kError, L"daemon"));
   std::filesystem::rename(Path("20240131.log"), Path("moved"));
+  clock_.Set(VTime(2024, 1, 31, 12, 0, 0));
   ASSERT_EQ(seteuid(65534), 0);
   file.LogEvent(Event(topic::kError, L"user"));
   ASSERT_EQ(seteuid(0), 0);
-  EXPECT_EQ(ReadRecords(Path("moved")), "23:59:59,err ,user\n");
+  EXPECT_EQ(ReadRecords(Path("moved")), "23:59:59,err ,daemon\n12:00:00,err ,user\n");
   EXPECT_EQ(fallback_->texts, std::vector<std::string>());
 }
 
