@@ -94,6 +94,7 @@ Status LocalFileHandle::BeginWithPresentFile(const OpenRequest& request) {
     const Status begun = BeginReplacing(file_, resuming, replaced_);
     if (!begun) return begun;
     mayReplace_ = request.mayReplace;
+    if (replaced_.name) return {};  // the new file is empty
   }
   if (!request.keepsContent) return Status::FromSystemResult(file_.Truncate());
   end_ = 0;
@@ -253,7 +254,7 @@ Status LocalFileHandle::Close(uint32_t reason) {
   Status status = reason == 0 ? CutOffRest() : Status();
   if (status && transfer_.gap.IsWithinData()) status = Status(transfer_.lostData);
   const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
-  if (isWhole && !replaced_.path.IsEmpty()) RunAsOpener([&] { status = TakePlaceOfReplaced(); });
+  if (isWhole && replaced_.name) RunAsOpener([&] { status = TakePlaceOfReplaced(); });
   if (!isWhole && isDeletedWhenBroken_) RunAsOpener([&] { DeletePart(); });
   if (isWhole && status && HasTriggers() && HasLostName()) TakePresentName();
   const Status closed = Status::FromSystemResult(file_.Close());
@@ -266,7 +267,7 @@ Status LocalFileHandle::Close(uint32_t reason) {
 Status LocalFileHandle::TakePlaceOfReplaced() const {
   if (mayReplace_) {
     struct stat found;
-    const bool isThere = StatName(HeldName(replaced_.path, Links::Refuse), found) == 0;
+    const bool isThere = StatName(*replaced_.name, found) == 0;
     // Another client may have saved the file since it was opened.
     if (!isThere || !IsSameVersion(found, replaced_.status)) {
       SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());

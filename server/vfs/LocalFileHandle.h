@@ -46,6 +46,6 @@ class LocalFileHandle : public IFileHandle {
   bool isDeletedWhenBroken_ = false;
   bool mayBeWhole_ = false;      // the upload, though the client has not emptied the file
   std::optional<uint64_t> end_;  // of what was written; behind it is what the file has kept
-  ReplacedFile replaced_;        // with a path: this one takes its place when it is whole
+  ReplacedFile replaced_;        // with a name: this one takes its place when it is whole
   decltype(OpenRequest::mayReplace) mayReplace_;  // asked again then
 };

@@ -76,10 +76,9 @@ static Status GiveName(const HeldName& name, const std::string& made) {
 }
 
 // The file has no name yet. A file system without such files gives it the place at once, and
-// `replaced` no path.
+// `replaced` no name.
 static Status MakeNewFile(const VFile& old, VFile& made, ReplacedFile& replaced) {
-  replaced.path = FindPresentPath(old);
-  const HeldName name(replaced.path, Links::Refuse);
+  const HeldName& name = replaced.name.emplace(FindPresentPath(old), Links::Refuse);
   if (!name || !old.GetStatus(&replaced.status) ||
       !LetsGo(name.GetFolder(), replaced.status, replaced.status)) {
     return Status::FromSystemResult(false);
@@ -98,20 +97,20 @@ static Status MakeNewFile(const VFile& old, VFile& made, ReplacedFile& replaced)
   CopyAccess(old, made.GetDescriptor(), replaced.status.st_mode);
   if (freeName.empty()) return {};
   CopyOwner(made, replaced.status);
-  replaced.path = "";
-  return GiveName(name, freeName);
+  const Status status = GiveName(name, freeName);
+  replaced.name.reset();
+  return status;
 }
 
 Status TakePlace(const VFile& file, const ReplacedFile& replaced) {
-  const HeldName name(replaced.path, Links::Refuse);
   const std::string freeName = MakeFreeName("upload");
   const std::string nameless = "/proc/self/fd/" + std::to_string(file.GetDescriptor());
-  if (!name || linkat(AT_FDCWD, nameless.c_str(), name.GetFolder(), freeName.c_str(),
-                      AT_SYMLINK_FOLLOW) != 0) {
+  if (linkat(AT_FDCWD, nameless.c_str(), replaced.name->GetFolder(), freeName.c_str(),
+             AT_SYMLINK_FOLLOW) != 0) {
     return Status::FromSystemResult(false);
   }
   CopyOwner(file, replaced.status);
-  return GiveName(name, freeName);
+  return GiveName(*replaced.name, freeName);
 }
 
 // Opens a new file instead of the old one, which is still open after a failure.
@@ -119,9 +118,9 @@ static Status OpenNewFile(VFile& file, bool isAside, ReplacedFile& replaced) {
   VFile made;
   Status status = MakeNewFile(file, made, replaced);
   if (status) LockForUpload(made);
-  if (status && !isAside && !replaced.path.IsEmpty()) {
+  if (status && !isAside && replaced.name) {
     status = TakePlace(made, replaced);
-    replaced.path = "";
+    replaced.name.reset();
   }
   if (!status) return status;
   file.Close();
@@ -132,12 +131,11 @@ static Status OpenNewFile(VFile& file, bool isAside, ReplacedFile& replaced) {
 Status BeginReplacing(VFile& file, Resuming resuming, ReplacedFile& replaced) {
   const bool canResume = resuming == Resuming::Possible;
   if (canResume && LockForUpload(file)) return {};
-  const UploadState upload = FindUpload(file);
-  const bool isAside = !canResume || upload != UploadState::None;
+  const bool isAside = !canResume || FindUpload(file) != UploadState::None;
   const Status opened = OpenNewFile(file, isAside, replaced);
   if (opened.GetId() != EACCES && opened.GetId() != EPERM) return opened;
-  if (upload == UploadState::Alive) return Status(msg::FileInUse);
-  replaced.path = "";
+  if (FindUpload(file) == UploadState::Alive) return Status(msg::FileInUse);
+  replaced.name.reset();
   LockForUpload(file);
   return {};
 }

@@ -2,7 +2,9 @@
 
 #include <sys/stat.h>
 
-#include "Library/VUtils/system/VFile.h"
+#include <optional>
+
+#include "server/vfs/LocalAccess.h"
 #include "server/vfs/Status.h"
 
 // What keeps uploads and downloads of one file apart: the system's own lock on it.
@@ -29,12 +31,12 @@ Status BeginDownload(const VFile& file);
 
 // The file whose place a new one is to take when it is whole, as it was before.
 struct ReplacedFile {
-  VString path;  // empty: there is none
+  std::optional<HeldName> name;
   struct stat status;
 };
 
 // Chooses, by the rule above, what an upload writes that is to replace the open `file`: that one or
-// a new one, which gets the same owner, permissions and access list. If `replaced` has a path then,
+// a new one, which gets the same owner, permissions and access list. If `replaced` has a name then,
 // TakePlace is to follow. Fails with msg::FileInUse if another upload has the lock, and the user
 // may not replace the file.
 enum class Resuming { Possible, Impossible };  // for the client

@@ -276,7 +276,7 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
   const auto size = static_cast<uint64_t>(original.st_size);
   Status status = Status::FromSystemResult(CopyData(source, size, target, files_.GetSession()) &&
                                            attributes.ApplyToFile(target.GetDescriptor()));
-  if (status && !replaced.path.IsEmpty()) status = TakePlace(target, replaced);
+  if (status && replaced.name) status = TakePlace(target, replaced);
   if (!status && isNew) (void)OnName(to, Unlink);
   const Status closed = Status::FromSystemResult(target.Close());
   done(status ? closed : status);

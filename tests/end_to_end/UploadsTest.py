@@ -264,6 +264,19 @@ class UploadsTest(ftps.FtpsTest):
         run(f"chmod 644 {self.home}/file; chmod 777 {self.home}")
         self.assertEqual(put(), 403)
 
+    def test_folder_is_renamed_during_an_upload(self):
+        run(f"install -d -o {self.user.name} {self.home}/folder")
+        self.save("/folder/file")
+        client = self.open_https()
+        client.send(client.format("PUT", "/folder/file", None, {
+            "Content-Length": 3, "Expect": "100-continue"}))
+        while client.stream.readline().strip():
+            pass
+        os.rename(f"{self.home}/folder", f"{self.home}/renamed")
+        client.send(b"new")
+        self.assertEqual(client.receive().status, 204)
+        self.assertEqual(self.read("/renamed/file"), b"new")
+
     def test_condition_is_asked_again_at_the_end(self):
         self.save("/file")
         os.utime(self.home + "/file", (1, 1))
