@@ -22,7 +22,36 @@
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-// ---- Clients' paths. ----
+// From a client's path to a real one, step by step as VirtualFileSystem::WorkOn takes them: its
+// root, where its links lead, and how "..", which may stand behind a link, is taken. Then the way
+// back.
+
+// ---- The root of a path. ----
+
+Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out, Place place) const {
+  VString absolute = path;
+  // In any other syntax two separators are as good as one anyway.
+  if (syntax_.hasNetworkPaths && session_.GetConfig()->RemoveDuplicatePathSeparators) {
+    absolute.Replace("//", "/");
+  }
+  if (const Status status = MakeVirtualPath(absolute, defaultDirectory_, place); !status) {
+    return status;
+  }
+
+  const auto root = std::ranges::find_if(roots_, [&](const VirtualDirectory& candidate) {
+    return IsPathWithin(absolute, candidate.virtualPath);
+  });
+  if (root != roots_.end()) {
+    out.root = root - roots_.begin();
+    out.path = MovePath(absolute, root->virtualPath, root->directory);
+    // What is only missing would be taken for deleted.
+    const bool isClosed = root->isAway || (!root->isLocal && ClimbsByBackslash(absolute));
+    return Status(isClosed ? EACCES : 0);
+  }
+  out.path = absolute;
+  if (isUnrestricted_) return {};
+  return Status(absolute == "/" ? EACCES : ENOENT);
+}
 
 Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& base,
                                           Place place) const {
@@ -34,6 +63,189 @@ Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& ba
   if (status) clientPath = path;
   return status;
 }
+
+// ---- Where its links lead. ----
+
+Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
+  assert(isServing_);  // else the daemon would find what the user may not see
+  if (!at.root) return {};
+  if (!IsLocal(at)) {
+    const bool isForNewFile = place == Place::New || place == Place::NewName;
+    return FindNameOnServer(GetBackEnd(at), GetRoot(at)->directory, isForNewFile, at.path);
+  }
+
+  // A root's own name lies outside of it.
+  const bool isName = (place == Place::NameItself || place == Place::NewName) && !IsRootItself(at);
+  Status status = isName ? Status(ENOENT) : ResolvePath(at.path, at.target);
+  if (status.GetId() == ENOENT) {
+    at.isNew = !isName;
+    status = FindNewName(at, place);
+  }
+  if (status) return isUnrestricted_ || IsWithinRoots(at.target) ? Status() : Status(ENOENT);
+  if (status.GetId() == ECANCELED) return status;
+
+  // Beyond the roots everything looks missing, whatever stops the path there.
+  at.target = FromSystemPath(WalkPath(at.path).GetFolder());
+  return IsShown(at.target) ? status : Status(ENOENT);
+}
+
+// For a path within a local root.
+Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
+  // Most paths hold no link. One system call tells so, however deep they lead.
+  if (const HeldFile file(path, Links::Refuse); file) {
+    out = NormalizePath(path);
+    DropLastSlash(out);
+    return {};
+  }
+  if (VGetLastError() == ENOENT) return Status(ENOENT);
+
+  if (hasSlowPaths_ && session_.IsEnding()) return Status(ECANCELED);
+  const PathWalk walk = WalkPath(path);
+  hasSlowPaths_ |= walk.WasLong();
+  if (walk.GetError() != 0) return Status(walk.GetError());
+  out = walk.GetPath();
+  return Status(IsMisled(walk) ? ENOENT : 0);
+}
+
+// Where the file would be created. A link to nothing stands for the file that it waits for.
+Status VirtualFileSystem::FindNewName(RealPath& at, Place place) const {
+  VString name;
+  const Status status = ResolvePath(VSplitPath(at.path, name), at.target);
+  if (status) at.target = VCombinePath(at.target, name);
+  const bool mayMissFolder = place == Place::Target && status.GetId() == ENOENT;
+  if (mayMissFolder || (status && at.isNew && IsLink(at.target))) {
+    const PathWalk walk = WalkPath(at.path);
+    const bool isFree =
+        place == Place::Target ? walk.GetError() == ENOENT : walk.IsLastNameMissing();
+    if (!isFree || IsMisled(walk)) return Status(ENOENT);
+    at.target = walk.GetPath();
+  } else if (!status) {
+    return status;
+  }
+  if (std::string_view(at.path).ends_with('/')) at.target += "/";  // only a directory may
+  return {};
+}
+
+bool VirtualFileSystem::IsLink(const VString& path) const {
+  bool isLink = false;
+  localFiles_->ReadLink(path, [&](const Status& read, const auto&) { isLink = read.Succeeded(); });
+  return isLink;
+}
+
+// Whoever makes a link that leads out and back in, or moves one until it does, could learn from it
+// what exists outside.
+PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
+  ++walks_;
+  PathWalk walk(path, [this](const VString& directory) { return IsShown(directory); });
+  if (!top_.IsEmpty()) {
+    walk.SetTop(top_, [this](const VString& link) { return BeginsAtTop(link); });
+  }
+  walk.FollowAll();
+  return walk;
+}
+
+// The text of an absolute link means this to the user's own programs, unless it leads into his home
+// from outside. That may lie behind a link.
+bool VirtualFileSystem::BeginsAtTop(std::string_view link) const {
+  if (top_.IsEmpty() || !link.starts_with('/') || IsPathWithin(link, top_)) return false;
+  const VUnicodeString home = session_.GetUser()->GetHomeDirectory(/*create=*/false);
+  return !IsPathWithin(link, VUnicodeToUTF8(home));
+}
+
+// Internal users have one account in common. A link that this account has made is followed by other
+// users only to what lies below the link's own folder, and by an internal user also in a root of
+// that user's own.
+bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
+  const UserPointer user = session_.GetUser();
+  if (walk.GetFollowedLinks().empty() || !user) return false;
+  const bool isInternal = user->IsInternalUser();
+  const uid_t account = isInternal ? geteuid() : FindCommonAccount();
+  const VString target = walk.GetPath();
+  const auto liesInOwnRoot = [&](const VString& folder) {
+    return isInternal && std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
+             return root.isLocal && IsPathWithin(folder, root.directory) &&
+                    IsPersonalPath(root.configuredDirectory);
+           });
+  };
+  return account != 0 &&
+         std::ranges::any_of(walk.GetFollowedLinks(), [&](const PathWalk::FollowedLink& link) {
+           const VString folder = VGetDirectoryPart(link.path);
+           return link.owner == account && !IsPathWithin(target, folder) && !liesInOwnRoot(folder);
+         });
+}
+
+// 0 where there are no internal users.
+uid_t VirtualFileSystem::FindCommonAccount() const {
+  const auto config = session_.GetConfig();
+  if (commonAccount_ == 0 && config->EnableUserDatabase) {
+    const VString name(config->UserDatabaseLocalUserName.GetValue());
+    const passwd* const account = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);
+    if (account) commonAccount_ = account->pw_uid;
+  }
+  return commonAccount_;
+}
+
+bool VirtualFileSystem::IsWithinRoots(std::string_view target) const {
+  return std::ranges::any_of(roots_, [target](const VirtualDirectory& root) {
+    return root.isLocal && IsPathWithin(target, root.directory);
+  });
+}
+
+// Whether the client may know that it exists: it lies in a root or above one.
+bool VirtualFileSystem::IsShown(std::string_view directory) const {
+  return isUnrestricted_ || std::ranges::any_of(roots_, [directory](const VirtualDirectory& root) {
+           return root.isLocal && (IsPathWithin(directory, root.directory) ||
+                                   IsPathWithin(root.directory, directory));
+         });
+}
+
+// ---- All steps, for callers that want only the path. ----
+
+Status VirtualFileSystem::VirtualToRealPath(const VString& path, RealPath& out,
+                                            uint32_t rights) const {
+  return VirtualToRealPath(ImpersonationPolicy::AsUser, path, out, rights);
+}
+
+Status VirtualFileSystem::VirtualToRealPath(ImpersonationPolicy policy, const VString& path,
+                                            RealPath& out, uint32_t rights) const {
+  if (IsTopDirectory(path)) return Status(msg::NoRealPath);
+  Status status;
+  const auto keep = [&](const Status& found, const RealPath& at) {
+    status = found;
+    if (found) out = at;
+  };
+  WorkOn(path, Place::Any, rights, keep, policy);
+  return status;
+}
+
+// ---- What a path is, and why there is none. ----
+
+bool VirtualFileSystem::IsTopDirectory(const VString& path) const {
+  VString absolute = path;
+  return !isUnrestricted_ && MakeVirtualPath(absolute, defaultDirectory_) && absolute == "/" &&
+         std::ranges::none_of(roots_, [](const auto& root) { return root.virtualPath == "/"; });
+}
+
+bool VirtualFileSystem::IsRootItself(const RealPath& at) const {
+  return at.root && IsPathWithin(roots_[*at.root].directory, at.path);
+}
+
+bool VirtualFileSystem::HasLostRoot(const RealPath& at) const {
+  std::string native;
+  return at.root && IsLocal(at) && ToSystemPath(roots_[*at.root].directory, native) &&
+         !VFileStatus(native.c_str()).Exists() && VGetLastError() == ENOENT;
+}
+
+// Why a name that was to be created has no place: its folder is missing, or doesn't take it.
+Status VirtualFileSystem::ExplainMissing(const VString& path) const {
+  VString folder;
+  if (const Status status = GetParent(path, folder); !status) return status;
+  RealPath at;
+  const bool exists = IsTopDirectory(folder) || (VirtualToRealPath(folder, at) && !at.isNew);
+  return Status(exists ? EACCES : ENOENT);
+}
+
+// ---- ".." ----
 
 // «link/..» is the folder above the one that the link leads to, as everywhere. Only at the
 // beginning of a relative path, ".." shortens the base, which clients see as a path, too.
@@ -98,6 +310,38 @@ Status VirtualFileSystem::FindFolder(RealPath& at, VString& path) const {
   return Status(isShown ? 0 : ENOENT);
 }
 
+Status VirtualFileSystem::Canonicalize(const VString& path, VString& out) {
+  PathWalk walk(path);
+  walk.FollowAll();
+  if (walk.GetError() != 0) return Status(walk.GetError());
+  out = walk.GetPath();
+  return {};
+}
+
+// ---- Back to clients' paths. ----
+
+Status VirtualFileSystem::RealToClientPath(VString& path,
+                                           std::optional<size_t> preferredRoot) const {
+  const Status status = RealToVirtualPath(path, preferredRoot);
+  return status ? syntax_.ToClientSyntax(path) : status;
+}
+
+Status VirtualFileSystem::RealToVirtualPath(VString& path,
+                                            std::optional<size_t> preferredRoot) const {
+  const auto holdsPath = [&path](const VirtualDirectory& root) {
+    return root.isLocal && IsPathWithin(path, root.directory);
+  };
+  auto root = roots_.begin() + preferredRoot.value_or(0);
+  if (!preferredRoot || !holdsPath(*root)) root = std::ranges::find_if(roots_, holdsPath);
+  if (root != roots_.end()) {
+    path = MovePath(path, root->directory, root->virtualPath);
+    return {};
+  }
+  if (!isUnrestricted_) return Status(ENOENT);
+  path = NormalizePath(path);
+  return {};
+}
+
 // What the client's syntax can't express stays as it is.
 VString VirtualFileSystem::ToClientPath(VString virtualPath) const {
   (void)syntax_.ToClientSyntax(virtualPath);
@@ -125,291 +369,6 @@ Status VirtualFileSystem::GetParent(const VString& path, VString& parent) const 
   const Status status = MakeVirtualPath(parent, defaultDirectory_);
   if (status) parent = ToClientPath(VGetDirectoryPart(parent));
   return status;
-}
-
-bool VirtualFileSystem::IsTopDirectory(const VString& path) const {
-  VString absolute = path;
-  return !isUnrestricted_ && MakeVirtualPath(absolute, defaultDirectory_) && absolute == "/" &&
-         std::ranges::none_of(roots_, [](const auto& root) { return root.virtualPath == "/"; });
-}
-
-// ---- To real paths. ----
-
-Status VirtualFileSystem::VirtualToRealPath(const VString& path, RealPath& out,
-                                            uint32_t rights) const {
-  return VirtualToRealPath(ImpersonationPolicy::AsUser, path, out, rights);
-}
-
-Status VirtualFileSystem::VirtualToRealPath(ImpersonationPolicy policy, const VString& path,
-                                            RealPath& out, uint32_t rights) const {
-  if (IsTopDirectory(path)) return Status(msg::NoRealPath);
-  Status status;
-  const auto keep = [&](const Status& found, const RealPath& at) {
-    status = found;
-    if (found) out = at;
-  };
-  WorkOn(path, Place::Any, rights, keep, policy);
-  return status;
-}
-
-Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out, Place place) const {
-  VString absolute = path;
-  // In any other syntax two separators are as good as one anyway.
-  if (syntax_.hasNetworkPaths && session_.GetConfig()->RemoveDuplicatePathSeparators) {
-    absolute.Replace("//", "/");
-  }
-  if (const Status status = MakeVirtualPath(absolute, defaultDirectory_, place); !status) {
-    return status;
-  }
-
-  const auto root = std::ranges::find_if(roots_, [&](const VirtualDirectory& candidate) {
-    return IsPathWithin(absolute, candidate.virtualPath);
-  });
-  if (root != roots_.end()) {
-    out.root = root - roots_.begin();
-    out.path = MovePath(absolute, root->virtualPath, root->directory);
-    // What is only missing would be taken for deleted.
-    const bool isClosed = root->isAway || (!root->isLocal && ClimbsByBackslash(absolute));
-    return Status(isClosed ? EACCES : 0);
-  }
-  out.path = absolute;
-  if (isUnrestricted_) return {};
-  return Status(absolute == "/" ? EACCES : ENOENT);
-}
-
-Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
-  assert(isServing_);  // else the daemon would find what the user may not see
-  if (!at.root) return {};
-  if (!IsLocal(at)) {
-    const bool isForNewFile = place == Place::New || place == Place::NewName;
-    return FindNameOnServer(GetBackEnd(at), GetRoot(at)->directory, isForNewFile, at.path);
-  }
-
-  // A root's own name lies outside of it.
-  const bool isName = (place == Place::NameItself || place == Place::NewName) && !IsRootItself(at);
-  Status status = isName ? Status(ENOENT) : ResolvePath(at.path, at.target);
-  if (status.GetId() == ENOENT) {
-    at.isNew = !isName;
-    status = FindNewName(at, place);
-  }
-  if (status) return isUnrestricted_ || IsWithinRoots(at.target) ? Status() : Status(ENOENT);
-  if (status.GetId() == ECANCELED) return status;
-
-  // Beyond the roots everything looks missing, whatever stops the path there.
-  at.target = FromSystemPath(WalkPath(at.path).GetFolder());
-  return IsShown(at.target) ? status : Status(ENOENT);
-}
-
-// Where the file would be created. A link to nothing stands for the file that it waits for.
-Status VirtualFileSystem::FindNewName(RealPath& at, Place place) const {
-  VString name;
-  const Status status = ResolvePath(VSplitPath(at.path, name), at.target);
-  if (status) at.target = VCombinePath(at.target, name);
-  const bool mayMissFolder = place == Place::Target && status.GetId() == ENOENT;
-  if (mayMissFolder || (status && at.isNew && IsLink(at.target))) {
-    const PathWalk walk = WalkPath(at.path);
-    const bool isFree =
-        place == Place::Target ? walk.GetError() == ENOENT : walk.IsLastNameMissing();
-    if (!isFree || IsMisled(walk)) return Status(ENOENT);
-    at.target = walk.GetPath();
-  } else if (!status) {
-    return status;
-  }
-  if (std::string_view(at.path).ends_with('/')) at.target += "/";  // only a directory may
-  return {};
-}
-
-// For a path within a local root.
-Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
-  // Most paths hold no link. One system call tells so, however deep they lead.
-  if (const HeldFile file(path, Links::Refuse); file) {
-    out = NormalizePath(path);
-    DropLastSlash(out);
-    return {};
-  }
-  if (VGetLastError() == ENOENT) return Status(ENOENT);
-
-  if (hasSlowPaths_ && session_.IsEnding()) return Status(ECANCELED);
-  const PathWalk walk = WalkPath(path);
-  hasSlowPaths_ |= walk.WasLong();
-  if (walk.GetError() != 0) return Status(walk.GetError());
-  out = walk.GetPath();
-  return Status(IsMisled(walk) ? ENOENT : 0);
-}
-
-// Internal users have one account in common. A link that this account has made is followed by other
-// users only to what lies below the link's own folder, and by an internal user also in a root of
-// that user's own.
-bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
-  const UserPointer user = session_.GetUser();
-  if (walk.GetFollowedLinks().empty() || !user) return false;
-  const bool isInternal = user->IsInternalUser();
-  const uid_t account = isInternal ? geteuid() : FindCommonAccount();
-  const VString target = walk.GetPath();
-  const auto liesInOwnRoot = [&](const VString& folder) {
-    return isInternal && std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
-             return root.isLocal && IsPathWithin(folder, root.directory) &&
-                    IsPersonalPath(root.configuredDirectory);
-           });
-  };
-  return account != 0 &&
-         std::ranges::any_of(walk.GetFollowedLinks(), [&](const PathWalk::FollowedLink& link) {
-           const VString folder = VGetDirectoryPart(link.path);
-           return link.owner == account && !IsPathWithin(target, folder) && !liesInOwnRoot(folder);
-         });
-}
-
-// 0 where there are no internal users.
-uid_t VirtualFileSystem::FindCommonAccount() const {
-  const auto config = session_.GetConfig();
-  if (commonAccount_ == 0 && config->EnableUserDatabase) {
-    const VString name(config->UserDatabaseLocalUserName.GetValue());
-    const passwd* const account = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);
-    if (account) commonAccount_ = account->pw_uid;
-  }
-  return commonAccount_;
-}
-
-// Whoever makes a link that leads out and back in, or moves one until it does, could learn from it
-// what exists outside.
-PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
-  ++walks_;
-  PathWalk walk(path, [this](const VString& directory) { return IsShown(directory); });
-  if (!top_.IsEmpty()) {
-    walk.SetTop(top_, [this](const VString& link) { return BeginsAtTop(link); });
-  }
-  walk.FollowAll();
-  return walk;
-}
-
-// The text of an absolute link means this to the user's own programs, unless it leads into his home
-// from outside. That may lie behind a link.
-bool VirtualFileSystem::BeginsAtTop(std::string_view link) const {
-  if (top_.IsEmpty() || !link.starts_with('/') || IsPathWithin(link, top_)) return false;
-  const VUnicodeString home = session_.GetUser()->GetHomeDirectory(/*create=*/false);
-  return !IsPathWithin(link, VUnicodeToUTF8(home));
-}
-
-bool VirtualFileSystem::IsLink(const VString& path) const {
-  bool isLink = false;
-  localFiles_->ReadLink(path, [&](const Status& read, const auto&) { isLink = read.Succeeded(); });
-  return isLink;
-}
-
-Status VirtualFileSystem::Canonicalize(const VString& path, VString& out) {
-  PathWalk walk(path);
-  walk.FollowAll();
-  if (walk.GetError() != 0) return Status(walk.GetError());
-  out = walk.GetPath();
-  return {};
-}
-
-bool VirtualFileSystem::IsWithinRoots(std::string_view target) const {
-  return std::ranges::any_of(roots_, [target](const VirtualDirectory& root) {
-    return root.isLocal && IsPathWithin(target, root.directory);
-  });
-}
-
-// Whether the client may know that it exists: it lies in a root or above one.
-bool VirtualFileSystem::IsShown(std::string_view directory) const {
-  return isUnrestricted_ || std::ranges::any_of(roots_, [directory](const VirtualDirectory& root) {
-           return root.isLocal && (IsPathWithin(directory, root.directory) ||
-                                   IsPathWithin(root.directory, directory));
-         });
-}
-
-bool VirtualFileSystem::IsRootItself(const RealPath& at) const {
-  return at.root && IsPathWithin(roots_[*at.root].directory, at.path);
-}
-
-bool VirtualFileSystem::HasLostRoot(const RealPath& at) const {
-  std::string native;
-  return at.root && IsLocal(at) && ToSystemPath(roots_[*at.root].directory, native) &&
-         !VFileStatus(native.c_str()).Exists() && VGetLastError() == ENOENT;
-}
-
-// Internal users have one account in common, which owns what they share, and so has everybody on
-// another server: one of them could lock the others out.
-bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
-  const UserPointer user = session_.GetUser();
-  if (!user || (IsLocal(at) && !user->IsInternalUser())) return false;
-  return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
-    return root.isLocal == IsLocal(at) && !IsPersonalPath(root.configuredDirectory) &&
-           IsPathWithin(root.directory, at.GetTarget());
-  });
-}
-
-// Nor may he shut a folder below it, which may be another's root, unless he could delete it. By
-// links and by what he has open he gets from one root to the others, so the strictest decides for
-// all.
-bool VirtualFileSystem::MayChangeFolders(bool areLocal) const {
-  const UserPointer user = session_.GetUser();
-  if (!user || (areLocal && !user->IsInternalUser())) return true;
-  return std::ranges::none_of(roots_, [&](const VirtualDirectory& root) {
-    const auto may = [&](uint32_t right) { return user->CheckAccess(root.accessList, right); };
-    return root.isLocal == areLocal && !may(root_right::kDeleteDirectory) &&
-           (may(root_right::kChangeAttributes) || may(root_right::kCreateDirectory));
-  });
-}
-
-bool VirtualFileSystem::MayChangeAttributes(const RealPath& at) const {
-  return HasRights(at, root_right::kChangeAttributes) && !IsCommonRoot(at);
-}
-
-bool VirtualFileSystem::HasRights(const RealPath& at, uint32_t rights) const {
-  const VirtualDirectory* const root = GetRoot(at);
-  if (!root || rights == 0) return true;
-  const UserPointer user = session_.GetUser();
-  if (!user || !user->CheckAccess(root->accessList, rights)) return false;
-  if (isUnrestricted_ || !IsLocal(at) || IsPathWithin(at.target, root->directory)) return true;
-  // A link led into another root, which has its say too.
-  return std::ranges::any_of(roots_, [&](const VirtualDirectory& other) {
-    return other.isLocal && IsPathWithin(at.target, other.directory) &&
-           user->CheckAccess(other.accessList, rights);
-  });
-}
-
-// Where `root` shows the same folder by a path without links.
-bool VirtualFileSystem::HasSameRights(const RealPath& at, std::optional<size_t> root) const {
-  if (!root || at.root == root) return true;
-  const UserPointer user = session_.GetUser();
-  for (uint32_t right = 1; right & root_right::kAll; right <<= 1) {
-    if (HasRights(at, right) && !user->CheckAccess(roots_[*root].accessList, right)) return false;
-  }
-  return true;
-}
-
-// Why a name that was to be created has no place: its folder is missing, or doesn't take it.
-Status VirtualFileSystem::ExplainMissing(const VString& path) const {
-  VString folder;
-  if (const Status status = GetParent(path, folder); !status) return status;
-  RealPath at;
-  const bool exists = IsTopDirectory(folder) || (VirtualToRealPath(folder, at) && !at.isNew);
-  return Status(exists ? EACCES : ENOENT);
-}
-
-// ---- And back. ----
-
-Status VirtualFileSystem::RealToClientPath(VString& path,
-                                           std::optional<size_t> preferredRoot) const {
-  const Status status = RealToVirtualPath(path, preferredRoot);
-  return status ? syntax_.ToClientSyntax(path) : status;
-}
-
-Status VirtualFileSystem::RealToVirtualPath(VString& path,
-                                            std::optional<size_t> preferredRoot) const {
-  const auto holdsPath = [&path](const VirtualDirectory& root) {
-    return root.isLocal && IsPathWithin(path, root.directory);
-  };
-  auto root = roots_.begin() + preferredRoot.value_or(0);
-  if (!preferredRoot || !holdsPath(*root)) root = std::ranges::find_if(roots_, holdsPath);
-  if (root != roots_.end()) {
-    path = MovePath(path, root->directory, root->virtualPath);
-    return {};
-  }
-  if (!isUnrestricted_) return Status(ENOENT);
-  path = NormalizePath(path);
-  return {};
 }
 
 void VirtualFileSystem::Realpath(const VString& path, Completion<CanonicalPath> done) {

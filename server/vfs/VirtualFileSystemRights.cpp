@@ -1,0 +1,58 @@
+#include <algorithm>
+
+#include "server/users/UserPaths.h"
+#include "server/vfs/PathSyntax.h"
+#include "server/vfs/VirtualFileSystem.h"
+
+// What the access lists of the roots let the user do.
+
+bool VirtualFileSystem::HasRights(const RealPath& at, uint32_t rights) const {
+  const VirtualDirectory* const root = GetRoot(at);
+  if (!root || rights == 0) return true;
+  const UserPointer user = session_.GetUser();
+  if (!user || !user->CheckAccess(root->accessList, rights)) return false;
+  if (isUnrestricted_ || !IsLocal(at) || IsPathWithin(at.target, root->directory)) return true;
+  // A link led into another root, which has its say too.
+  return std::ranges::any_of(roots_, [&](const VirtualDirectory& other) {
+    return other.isLocal && IsPathWithin(at.target, other.directory) &&
+           user->CheckAccess(other.accessList, rights);
+  });
+}
+
+// Where `root` shows the same folder by a path without links.
+bool VirtualFileSystem::HasSameRights(const RealPath& at, std::optional<size_t> root) const {
+  if (!root || at.root == root) return true;
+  const UserPointer user = session_.GetUser();
+  for (uint32_t right = 1; right & root_right::kAll; right <<= 1) {
+    if (HasRights(at, right) && !user->CheckAccess(roots_[*root].accessList, right)) return false;
+  }
+  return true;
+}
+
+bool VirtualFileSystem::MayChangeAttributes(const RealPath& at) const {
+  return HasRights(at, root_right::kChangeAttributes) && !IsCommonRoot(at);
+}
+
+// Internal users have one account in common, which owns what they share, and so has everybody on
+// another server: one of them could lock the others out.
+bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
+  const UserPointer user = session_.GetUser();
+  if (!user || (IsLocal(at) && !user->IsInternalUser())) return false;
+  return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
+    return root.isLocal == IsLocal(at) && !IsPersonalPath(root.configuredDirectory) &&
+           IsPathWithin(root.directory, at.GetTarget());
+  });
+}
+
+// Nor may he shut a folder below it, which may be another's root, unless he could delete it. By
+// links and by what he has open he gets from one root to the others, so the strictest decides for
+// all.
+bool VirtualFileSystem::MayChangeFolders(bool areLocal) const {
+  const UserPointer user = session_.GetUser();
+  if (!user || (areLocal && !user->IsInternalUser())) return true;
+  return std::ranges::none_of(roots_, [&](const VirtualDirectory& root) {
+    const auto may = [&](uint32_t right) { return user->CheckAccess(root.accessList, right); };
+    return root.isLocal == areLocal && !may(root_right::kDeleteDirectory) &&
+           (may(root_right::kChangeAttributes) || may(root_right::kCreateDirectory));
+  });
+}
