@@ -11,10 +11,10 @@
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/VFileStatus.h"
+#include "server/vfs/FileCopy.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
-#include "server/vfs/UploadLock.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
@@ -160,25 +160,17 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
     const Status allowed = files_.CheckNewName(GetPlaceIn(target_).path, msg::CopyFile);
     if (!allowed) return allowed;
   }
-  VFile source, copy;
+  VFile source;
   struct stat opened;
   source.AttachDescriptor(opener_.Open(folder, name, O_RDONLY, opened));
   if (!source.IsOpen()) return ExplainUnopened();
   if (!S_ISREG(opened.st_mode)) return LeaveOut();
-  if (const Status isWhole = BeginDownload(source); !isWhole) return isWhole;
-  const mode_t mode = opened.st_mode & ACCESSPERMS;
-  copy.AttachDescriptor(
-      openat(target, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
-  if (!copy.IsOpen()) return Status::FromSystemResult(false);
-  LockForUpload(copy);
-  const bool isCopied =
-      CopyData(source, static_cast<uint64_t>(opened.st_size), copy, files_.session_);
   const timespec times[] = {opened.st_atim, opened.st_mtim};
-  const Status status = Status::FromSystemResult(
-      isCopied && (!keepsTimes_ || IsSetIfOurs(futimens(copy.GetDescriptor(), times))) &&
-      copy.Close());
-  if (!isCopied) Unlink(target, name);
-  return status;
+  const auto setTimes = [&](int file) {
+    return !keepsTimes_ || IsSetIfOurs(futimens(file, times));
+  };
+  return CopyOpenFile(source, opened, {target, name, opened.st_mode & ACCESSPERMS, setTimes},
+                      files_.session_);
 }
 
 // Of a member that somebody else has deleted meanwhile, or replaced by a link.

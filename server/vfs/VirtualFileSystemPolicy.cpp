@@ -14,10 +14,9 @@
 // HasNameRules spares copies the questions while there is none.
 //
 // What a rule says of the data itself must be asked in IFileHandle::Write, in SetStat of an open
-// file (FileSystemHandle) and of a path (VirtualFileSystem), which may change the size, in
-// VirtualFileSystemUnix::CopyFile and in TreeCopy::CopyFile. Of a file that is opened to append,
-// the offset given to Write says nothing: clients send what they like, and the data goes to the
-// end.
+// file (FileSystemHandle) and of a path (VirtualFileSystem), which may change the size, and in
+// CopyOpenFile. Of a file that is opened to append, the offset given to Write says nothing: clients
+// send what they like, and the data goes to the end.
 
 static VReportMessageParams MakeRefusal(const IClientSession& session, uint32_t id,
                                         uint32_t operation) {

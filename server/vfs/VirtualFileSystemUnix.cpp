@@ -13,11 +13,11 @@
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/system/VFileStatus.h"
+#include "server/vfs/FileCopy.h"
 #include "server/vfs/LocalDirectoryHandle.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/SftpTextFileHandle.h"
 #include "server/vfs/SystemPath.h"
-#include "server/vfs/UploadLock.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
@@ -213,71 +213,30 @@ void VirtualFileSystemUnix::CreateLink(const VString& link, const VString& targe
 
 // ---- Copies. ----
 
-// A small file is finished even when the session ends meanwhile.
-bool CopyData(VFile& source, uint64_t size, VFile& target, const IClientSession& session) {
-  constexpr uint64_t kSmallFile = 64 << 20;
-  constexpr size_t kBlockSize = 64 << 10;
-  // Not on the stack, where each level of a tree would have one.
-  const auto block = std::make_unique_for_overwrite<uint8_t[]>(kBlockSize);
-  for (uint64_t copied = 0; copied <= kSmallFile || !session.IsEnding();) {
-    size_t count;
-    if (!source.Read(block.get(), kBlockSize, &count)) return false;
-    if (!target.WriteAll(block.get(), count)) return false;
-    copied += count;
-    // Most files end where they did when they were opened, and are spared another read.
-    if (count == 0 || (count < kBlockSize && copied == size)) return true;
-  }
-  errno = ECANCELED;
-  return false;
-}
-
-// The target must not be the source under another name.
-static Status OpenToReplace(VFile& target, const char* path, const struct stat& source,
-                            ReplacedFile& replaced) {
-  struct stat present;
-  if (!target.Open(path, kWriteData, FileDisposition::OpenExisting) ||
-      !target.GetStatus(&present)) {
-    return Status::FromSystemResult(false);
-  }
-  if (IsSameFile(source, present)) return Status(EACCES);
-  if (!S_ISREG(present.st_mode)) return {};
-  const Status begun = BeginReplacing(target, Resuming::Impossible, replaced);
-  return begun ? Status::FromSystemResult(target.Truncate()) : begun;
-}
-
 void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, bool overwrite,
                                      const SSH2::SftpAttrib& attributes, StatusCompletion done) {
   files_.GetSession().SettleUmask();
   std::string nativeFrom, nativeTo;
-  VFile source, target;
+  VFile source;
   struct stat original;
   source.SetOpener(GetRegularFileOpener(GetLinkRule(files_)));
-  target.SetOpener(GetOpener(GetLinkRule(files_)));
   if (!ToSystemPath(from, nativeFrom) || !ToSystemPath(to, nativeTo) ||
       !source.Open(nativeFrom.c_str(), kReadData, FileDisposition::OpenExisting) ||
       !source.GetStatus(&original)) {
     return done(Status::FromSystemResult(false));
   }
-  if (const Status isWhole = BeginDownload(source); !isWhole) return done(isWhole);
+  const HeldName name(to, GetLinkRule(files_));
+  if (!name) return done(Status::FromSystemResult(false));
   // As cp does it, unless the client has said more.
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
   const mode_t mode = hasMode ? attributes.permissions : original.st_mode;
-  target.SetSecurityAttributes(VSecurityAttributes(mode & ACCESSPERMS));
-  const bool isNew = target.Open(nativeTo.c_str(), kWriteData, FileDisposition::CreateNew);
-  ReplacedFile replaced;
-  if (isNew) {
-    LockForUpload(target);
-  } else {
-    const Status opened = errno == EEXIST && overwrite
-                              ? OpenToReplace(target, nativeTo.c_str(), original, replaced)
-                              : Status::FromSystemResult(false);
-    if (!opened) return done(opened);
+  CopyTarget target{name.GetFolder(), name.GetName(), mode & ACCESSPERMS,
+                    [&](int file) { return attributes.ApplyToFile(file); }};
+  if (overwrite) {
+    target.openPresent = [&](VFile& present) {
+      present.SetOpener(GetOpener(GetLinkRule(files_)));
+      return present.Open(nativeTo.c_str(), kWriteData, FileDisposition::OpenExisting);
+    };
   }
-  const auto size = static_cast<uint64_t>(original.st_size);
-  Status status = Status::FromSystemResult(CopyData(source, size, target, files_.GetSession()) &&
-                                           attributes.ApplyToFile(target.GetDescriptor()));
-  if (status && replaced.name) status = TakePlace(target, replaced);
-  if (!status && isNew) (void)OnName(to, Unlink);
-  const Status closed = Status::FromSystemResult(target.Close());
-  done(status ? closed : status);
+  done(CopyOpenFile(source, original, target, files_.GetSession()));
 }

@@ -11,10 +11,6 @@ Links GetLinkRule(const VirtualFileSystem& files);
 // Whether something new gets the permissions that come with the request.
 bool HasWantedMode(const SSH2::SftpAttrib& attributes, const IClientSession& session);
 
-// All of the source, which had that size when it was opened. False with the last error, ECANCELED
-// when the session ends.
-bool CopyData(VFile& source, uint64_t size, VFile& target, const IClientSession& session);
-
 // The back end for local files. Every operation runs its completion before it returns, and both
 // run in the caller's identity.
 class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {

@@ -1,0 +1,63 @@
+#include "server/vfs/FileCopy.h"
+
+#include <fcntl.h>
+
+#include <cerrno>
+#include <memory>
+
+#include "Library/VUtils/system/VFileStatus.h"
+#include "server/vfs/NameCalls.h"
+#include "server/vfs/UploadLock.h"
+
+static bool CopyData(VFile& source, uint64_t size, VFile& copy, const IClientSession& session) {
+  constexpr uint64_t kSmallFile = 64 << 20;
+  constexpr size_t kBlockSize = 64 << 10;
+  // Not on the stack, where each level of a tree would have one.
+  const auto block = std::make_unique_for_overwrite<uint8_t[]>(kBlockSize);
+  for (uint64_t copied = 0; copied <= kSmallFile || !session.IsEnding();) {
+    size_t count;
+    if (!source.Read(block.get(), kBlockSize, &count)) return false;
+    if (!copy.WriteAll(block.get(), count)) return false;
+    copied += count;
+    // Most files end where they did when they were opened, and are spared another read.
+    if (count == 0 || (count < kBlockSize && copied == size)) return true;
+  }
+  errno = ECANCELED;
+  return false;
+}
+
+// It must not be the source under another name.
+static Status BeginReplacingPresent(const struct stat& source, VFile& present,
+                                    ReplacedFile& replaced) {
+  struct stat status;
+  if (!present.GetStatus(&status)) return Status::FromSystemResult(false);
+  if (IsSameFile(source, status)) return Status(EACCES);
+  if (!S_ISREG(status.st_mode)) return {};
+  const Status begun = BeginReplacing(present, Resuming::Impossible, replaced);
+  return begun ? Status::FromSystemResult(present.Truncate()) : begun;
+}
+
+Status CopyOpenFile(VFile& source, const struct stat& status, const CopyTarget& target,
+                    const IClientSession& session) {
+  if (const Status isWhole = BeginDownload(source); !isWhole) return isWhole;
+  VFile copy;
+  copy.AttachDescriptor(openat(target.folder, target.name,
+                               O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, target.mode));
+  const bool isNew = copy.IsOpen();
+  ReplacedFile replaced;
+  if (isNew) {
+    LockForUpload(copy);
+  } else {
+    const bool isOpen = errno == EEXIST && target.openPresent && target.openPresent(copy);
+    if (!isOpen) return Status::FromSystemResult(false);
+    const Status begun = BeginReplacingPresent(status, copy, replaced);
+    if (!begun) return begun;
+  }
+  Status copied = Status::FromSystemResult(
+      CopyData(source, static_cast<uint64_t>(status.st_size), copy, session) &&
+      target.setAttributes(copy.GetDescriptor()));
+  if (copied && replaced.name) copied = TakePlace(copy, replaced);
+  if (!copied && isNew) Unlink(target.folder, target.name);
+  const Status closed = Status::FromSystemResult(copy.Close());
+  return copied ? closed : copied;
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <sys/stat.h>
+
+#include <functional>
+
+#include "Library/VUtils/system/VFile.h"
+#include "server/interfaces/IClientSession.h"
+#include "server/vfs/Status.h"
+
+// Where a copy goes, and what it gets.
+struct CopyTarget {
+  int folder;        // open
+  const char* name;  // in that folder
+  mode_t mode;
+  std::function<bool(int file)> setAttributes;
+  // Opens the file that has the name and that the copy may replace. Without it, that one stays:
+  // EEXIST.
+  std::function<bool(VFile& present)> openPresent = {};
+};
+
+// Copies all of an open regular file. After a failure no new file is left. A small file is finished
+// even when the session ends meanwhile; a large one fails with ECANCELED.
+Status CopyOpenFile(VFile& source, const struct stat& status, const CopyTarget& target,
+                    const IClientSession& session);
