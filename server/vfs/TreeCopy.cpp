@@ -15,6 +15,7 @@
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
+#include "server/vfs/TreeReplacement.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
@@ -69,7 +70,9 @@ static mode_t CloseAs(mode_t source, mode_t mode) {
 Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, mode_t source,
                                                   const RealPath& place,
                                                   std::optional<OpenFolder>& made) {
-  Status status = files_.CheckNewDirectory(place);
+  const bool mayCreate = files_.HasRights(place, root_right::kCreateDirectory);
+  Status status =
+      mayCreate ? files_.CheckCharacters(place.path, msg::CreateDirectory) : Status(EACCES);
   if (status)
     status = Status::FromSystemResult(mkdirat(folder, name, CloseAs(source, folderMode_)) == 0);
   if (status && options_.replaces) {
@@ -105,6 +108,12 @@ void VirtualFileSystem::TreeCopy::Discard(int folder, const char* name) {
 }
 
 // ---- What they hold. ----
+
+Status VirtualFileSystem::TreeCopy::Fill(OpenFolder& source) {
+  SetPath(FindFolderPath(source.GetDescriptor()));
+  madePath_ = FindFolderPath(made_->GetDescriptor());
+  return CopyMembers(source, top_, made_->GetDescriptor(), target_);
+}
 
 Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, const RealPath& from,
                                                 int target, const RealPath& to) {
@@ -182,12 +191,68 @@ Status VirtualFileSystem::TreeCopy::ExplainUnopened() {
 
 // ---- The whole. ----
 
+Status VirtualFileSystem::TreeCopy::PutInPlace(const VString& copy, const struct stat& source,
+                                               const HeldFile& replaced) const {
+  struct stat found;
+  const HeldFile still(top_.GetTarget(), GetLinkRule(files_));
+  const bool isThere = still && fstat(still.GetDescriptor(), &found) == 0;
+  if (!isThere || !IsSameFile(found, source)) return Status(EACCES);
+  const TreeReplacement::Spared spared{source, replaced, copy_.st_ctim, options_.mustBeEmpty};
+  const TreeReplacement replacement(files_, target_, {}, &spared);
+  const Status allowed = replacement.Check();
+  return allowed ? replacement.Replace(copy) : allowed;
+}
+
+Status VirtualFileSystem::TreeCopy::Run(VirtualFileSystem& files, const RealPath& from,
+                                        const RealPath& to, const CopyOptions& options) {
+  if (!files.IsLocal(from) || !files.AreServedTogether(from, to))
+    return Status(msg::CallNotImplemented);
+  std::string native;
+  if (!ToSystemPath(from.GetTarget(), native)) return Status::FromSystemResult(false);
+  const auto open = GetOpener(GetLinkRule(files));
+  OpenFolder source(open(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0));
+  struct stat opened;
+  if (!source || fstat(source.GetDescriptor(), &opened) != 0) {
+    return Status::FromSystemResult(false);
+  }
+  const HeldName name(to.GetTarget(), GetLinkRule(files));
+  if (!name) return Status::FromSystemResult(false);
+
+  if (options.replaces) {
+    // The old tree goes only where all of it may go, and all of the new one may come.
+    constexpr uint32_t kReplacing = root_right::kListDirectory | root_right::kDeleteFile |
+                                    root_right::kDeleteDirectory | root_right::kCreateFile;
+    const bool isWithin = IsPathWithin(from.GetTarget(), to.GetTarget());
+    if (isWithin || files.IsRootItself(to) || !files.HasRights(to, kReplacing))
+      return Status(EACCES);
+  }
+
+  const HeldFile replaced(to.GetTarget(), GetLinkRule(files), O_NOFOLLOW);
+  files.session_.SettleUmask();
+  TreeCopy copy(files, from, to, options);
+  // What has the name keeps it until the new tree is whole.
+  const std::string made = options.replaces ? MakeFreeName("copying") : name.GetBareName();
+  Status status = copy.Make(name.GetFolder(), made.c_str(), opened.st_mode);
+  if (status && options.replaces) status = TreeReplacement(files, to).Check();
+  if (status && options.isDeep) status = copy.Fill(source);
+  if (options.replaces) {
+    if (status) status = copy.firstFailure_;
+    if (status) {
+      status =
+          copy.PutInPlace(VCombinePath(VGetDirectoryPart(to.GetTarget()), made), opened, replaced);
+    }
+    status ? copy.ReportFolders() : copy.Discard(name.GetFolder(), made.c_str());
+  }
+  if (status) RunAsSelf([&] { files.LogChange(msg::Copied, from, &to); });
+  return status;
+}
+
 Status VirtualFileSystem::CopyTree(const VString& from, const VString& to,
                                    const CopyOptions& options) {
   Status status;
   const auto copy = [&](const RealPath& source) {
     WorkOn(to, Place::NewName, 0, [&](const Status& found, const RealPath& target) {
-      status = found                     ? CopyFoundTree(source, target, options)
+      status = found                     ? TreeCopy::Run(*this, source, target, options)
                : found.GetId() == ENOENT ? ExplainMissing(to)
                                          : found;
     });
@@ -196,62 +261,5 @@ Status VirtualFileSystem::CopyTree(const VString& from, const VString& to,
          [&](const Status& found, const RealPath& source) {
            found ? copy(source) : void(status = found);
          });
-  return status;
-}
-
-Status VirtualFileSystem::CheckNewDirectory(const RealPath& at) const {
-  if (!HasRights(at, root_right::kCreateDirectory)) return Status(EACCES);
-  return CheckCharacters(at.path, msg::CreateDirectory);
-}
-
-Status VirtualFileSystem::PutInPlace(const VString& copy, const RealPath& from, const RealPath& to,
-                                     const Spared& spared) const {
-  struct stat found;
-  const HeldFile still(from.GetTarget(), GetLinkRule(*this));
-  const bool isThere = still && fstat(still.GetDescriptor(), &found) == 0;
-  if (!isThere || !IsSameFile(found, spared.source)) return Status(EACCES);
-  const Status allowed = CheckReplacement(to.GetTarget(), &spared);
-  return allowed ? ReplaceTree(copy, to, PlaceRule(), &spared) : allowed;
-}
-
-Status VirtualFileSystem::CopyFoundTree(const RealPath& from, const RealPath& to,
-                                        const CopyOptions& options) {
-  if (!IsLocal(from) || !AreServedTogether(from, to)) return Status(msg::CallNotImplemented);
-  std::string native;
-  if (!ToSystemPath(from.GetTarget(), native)) return Status::FromSystemResult(false);
-  const auto open = GetOpener(GetLinkRule(*this));
-  OpenFolder source(open(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0));
-  struct stat opened;
-  if (!source || fstat(source.GetDescriptor(), &opened) != 0) {
-    return Status::FromSystemResult(false);
-  }
-  const HeldName name(to.GetTarget(), GetLinkRule(*this));
-  if (!name) return Status::FromSystemResult(false);
-
-  if (options.replaces) {
-    // The old tree goes only where all of it may go, and all of the new one may come.
-    constexpr uint32_t kReplacing = root_right::kListDirectory | root_right::kDeleteFile |
-                                    root_right::kDeleteDirectory | root_right::kCreateFile;
-    const bool isWithin = IsPathWithin(from.GetTarget(), to.GetTarget());
-    if (isWithin || IsRootItself(to) || !HasRights(to, kReplacing)) return Status(EACCES);
-  }
-
-  const HeldFile replaced(to.GetTarget(), GetLinkRule(*this), O_NOFOLLOW);
-  session_.SettleUmask();
-  TreeCopy copy(*this, from, to, options);
-  // What has the name keeps it until the new tree is whole.
-  const std::string made = options.replaces ? MakeFreeName("copying") : name.GetBareName();
-  Status status = copy.Make(name.GetFolder(), made.c_str(), opened.st_mode);
-  if (status && options.replaces) status = CheckReplacement(to.GetTarget());
-  if (status && options.isDeep) status = copy.Fill(source);
-  if (options.replaces) {
-    if (status) status = copy.GetFirstFailure();
-    if (status) {
-      status = PutInPlace(VCombinePath(VGetDirectoryPart(to.GetTarget()), made), from, to,
-                          {opened, replaced, copy.GetBeginning(), options.mustBeEmpty});
-    }
-    status ? copy.ReportFolders() : copy.Discard(name.GetFolder(), made.c_str());
-  }
-  if (status) RunAsSelf([&] { LogChange(msg::Copied, from, &to); });
   return status;
 }

@@ -8,29 +8,28 @@
 // the copy has made, whatever has their names by then. No link is copied, nor what it leads to.
 class VirtualFileSystem::TreeCopy : private TreeWalk {
  public:
+  // Both places have been found; their rights are asked here.
+  static Status Run(VirtualFileSystem& files, const RealPath& from, const RealPath& to,
+                    const CopyOptions& options);
+
+ private:
   TreeCopy(VirtualFileSystem& files, const RealPath& from, const RealPath& to,
            const CopyOptions& options);
   ~TreeCopy();
 
-  // Makes its top, as `name` in the folder where `to` leads. `source` is the mode of what is
+  // Makes the top, as `name` in the folder where `to` leads. `source` is the mode of what is
   // copied.
   Status Make(int folder, const char* name, mode_t source);
   // Then copies what the source holds. Its members fail one by one. But all ends when somebody
   // moves a folder of the copy away: other rules may hold where it has gone.
-  Status Fill(OpenFolder& source) {
-    SetPath(FindFolderPath(source.GetDescriptor()));
-    madePath_ = FindFolderPath(made_->GetDescriptor());
-    return CopyMembers(source, top_, made_->GetDescriptor(), target_);
-  }
-  const Status& GetFirstFailure() const { return firstFailure_; }
-  // When Make has made it, by the clock of its file system.
-  const timespec& GetBeginning() const { return copy_.st_ctim; }
+  Status Fill(OpenFolder& source);
+  // Gives the `copy` the name of what it replaces, if `source` is still what has been copied.
+  Status PutInPlace(const VString& copy, const struct stat& source, const HeldFile& replaced) const;
   // Those of a copy that replaces something have their names only when all is there.
   void ReportFolders() const;
   // Deletes what Make and Fill have made.
   void Discard(int folder, const char* name);
 
- private:
   Status MakeDirectory(int folder, const char* name, mode_t source, const RealPath& place,
                        std::optional<OpenFolder>& made);
   bool IsOurs(OpenFolder& made, const struct stat& status) const;

@@ -7,11 +7,9 @@
 #include "server/vfs/IVirtualRootBackEnd.h"
 #include "server/vfs/VirtualDirectory.h"
 
-class HeldFile;
 class PathWalk;
 class TriggerSubstitutions;
 class VirtualFileSystemUnix;
-struct NamePlaces;
 
 // The identity in which a path is resolved.
 enum class ImpersonationPolicy {
@@ -185,64 +183,25 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void RunFileEventTriggers(const FileEvent& event, TriggerSubstitutions& substitutions);
 
  private:
-  // ---- Roots. ----
-  bool AddGrantedRoots();
-  VString FindConfiguredHome() const;
-  void AddHomeAsRoot();
-  void AttachBackEnd(VirtualDirectory& root);
-  void DropRoots();
-  uint32_t FindRefusal(const VirtualDirectory& added) const;
-  Status OpenRoot(const VirtualRoot& root, VirtualDirectory& directory);
-  void CreatePersonalDirectory(const VirtualRoot& root, const RealPath& at) const;
-  void ChooseDefaultDirectory(const VString& home);
-  void LogDefaultDirectory() const;
-  Status TryToEnter(const RealPath& at) const;
-  Status TryToList(const RealPath& at) const;
+  // Each serves one kind of operation, and has a source file of its own.
+  class RootSetup;
+  class Move;
+  class NewLink;
+  class TreeWalk;
+  class TreeDeletion;
+  class TreeCopy;
+  class TreeReplacement;
 
-  // What an operation works on. Any may be missing, and New may be made; of the Target of a
-  // symbolic link, any part may be missing. Only the names themselves aren't followed when they are
-  // links.
-  enum class Place { Existing, Any, New, Target, NameItself, NewName };
-
-  // ---- Paths. ----
-  // Of the target of a symbolic link, any part may be missing.
-  Status MakeVirtualPath(VString& clientPath, const VString& base, Place place = Place::Any) const;
-  Status FindParents(VString& clientPath, const VString& base, Place place) const;
-  Status GoUp(VString& virtualPath) const;
-  // Whether it was there at the log-in and isn't now. Mirrors would take its files for deleted.
-  bool HasLostRoot(const RealPath& at) const;
-  Status FindFolder(RealPath& at, VString& virtualPath) const;
-  VString ToClientPath(VString virtualPath) const;
-  Status GetParent(const VString& path, VString& parent) const;  // both are client paths
-  Status RealToVirtualPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
-  Status MapToRoot(const VString& path, RealPath& out, Place place = Place::Any) const;
-  // Called within RunAsAccountOf. After a failure, `at.target` is the folder that it happened in.
-  Status FollowLinks(RealPath& at, Place place) const;
-  Status FindNewName(RealPath& at, Place place) const;
-  Status ResolvePath(const VString& path, VString& out) const;
-  PathWalk WalkPath(const VString& path) const;
-  bool IsMisled(const PathWalk& walk) const;
-  uid_t FindCommonAccount() const;
-  bool BeginsAtTop(std::string_view link) const;
-  bool IsLink(const VString& path) const;
-  static Status Canonicalize(const VString& path, VString& out);
-  bool IsWithinRoots(std::string_view target) const;
-  bool IsShown(std::string_view directory) const;
-  bool HasRights(const RealPath& at, uint32_t rights) const;
-  bool HasSameRights(const RealPath& at, std::optional<size_t> root) const;
-  bool IsCommonRoot(const RealPath& at) const;
-  bool MayChangeAttributes(const RealPath& at) const;
-  Status ExplainMissing(const VString& path) const;
-  static Place GetPlaceOfLink(const VString& path);
-
-  // ---- Names that may be created. ----
-  Status CheckExtension(const VString& path, uint32_t operation) const;
-  Status CheckCharacters(const VString& path, uint32_t operation) const;
-  bool HasNameRules() const;
-  Status CheckFileName(RealPath& at, uint32_t operation) const;
-  Status ResolveLastName(RealPath& at) const;
-
-  // ---- Operations. ----
+  // ---- From a client's path to the answer. ----
+  // What an operation expects at the path. The last name isn't followed where it is meant itself.
+  enum class Place {
+    Existing,
+    Any,         // there or missing
+    New,         // there, or to be made; a link to nothing stands for the file that it waits for
+    Target,      // of a new symbolic link: the folders may be missing, too
+    NameItself,  // as for a deletion
+    NewName,     // as for a new directory
+  };
   // Resolves the path, checks the rights and calls `work` within RunAsAccountOf. Where the path
   // could not be resolved, `work` gets the client path.
   using Work = std::function<void(const Status&, const RealPath&)>;
@@ -251,22 +210,10 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void WorkOn(const VString& path, Place place, uint32_t rights, const Work& work,
               ImpersonationPolicy policy = ImpersonationPolicy::AsUser,
               const Attempt& attempt = {}) const;
-  // Opens a file whose path holds no link, as most do: the system itself finds that out. Else
-  // answers false, and the links have to be followed and judged.
-  bool TryToOpen(RealPath at, const OpenRequest& request,
-                 const Completion<HandlePointer>& done) const;
-  void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
-  Status AskOtherServer(const RealPath& at, const OpenRequest& request, bool& isNew) const;
-
-  // Runs `work` as the user; for a remote root, as the daemon. Fails without running it when he has
-  // no account.
+  // Runs `work` as the user; for a remote root, as the daemon. Fails without running it when the
+  // user has no account.
   Status RunAsAccountOf(const RealPath& at, const std::function<void()>& work,
                         ImpersonationPolicy policy = ImpersonationPolicy::AsUser) const;
-  const VirtualDirectory* GetRoot(const RealPath& at) const;
-  VUnicodeString GetRootAlias(const RealPath& at) const;
-  bool IsLocal(const RealPath& at) const { return !IsRemoteRoot(at.root); }
-  IVirtualRootBackEnd& GetBackEnd(const RealPath& at) const;
-  bool AreServedTogether(const RealPath& a, const RealPath& b) const;
   // Wraps a completion so that it runs as the daemon, and retains the file system until then. One
   // that is called within RunAsAccountOf is deferred until that ends, which saves two identity
   // switches.
@@ -274,58 +221,75 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   std::function<void(Results...)> AnswerAsSelf(std::function<void(Results...)> done);
   void Answer(std::function<void()> answer) const;
 
-  void ListVolumes(const Completion<Volumes>& done) const;
-  Status ShowVolume(VVolumeIterator::VolumeInformation& volume) const;
-  bool StaysInItsRoots(const RealPath& from, const RealPath& to) const;
-  bool LeadsARootAway(const RealPath& name, bool isDirectory) const;
+  // ---- The root of a path. ----
+  Status MapToRoot(const VString& path, RealPath& out, Place place = Place::Any) const;
+  Status MakeVirtualPath(VString& clientPath, const VString& base, Place place = Place::Any) const;
+  const VirtualDirectory* GetRoot(const RealPath& at) const;
+  VUnicodeString GetRootAlias(const RealPath& at) const;
+  bool IsLocal(const RealPath& at) const { return !IsRemoteRoot(at.root); }
+  IVirtualRootBackEnd& GetBackEnd(const RealPath& at) const;
+  bool AreServedTogether(const RealPath& a, const RealPath& b) const;
 
-  void FindLinkText(const RealPath& link, const RealPath& file, const VString& written,
-                    const PathCompletion& done) const;
-  bool LeadsTo(const RealPath& link, const VString& text, const RealPath& file) const;
-  bool MayAddName(const RealPath& name, const RealPath& file) const;
-  void ShowLinkText(const RealPath& link, const VString& text, const PathCompletion& done) const;
+  // ---- Where its links lead. ----
+  // Called within RunAsAccountOf. After a failure, `at.target` is the folder that it happened in.
+  Status FollowLinks(RealPath& at, Place place) const;
+  Status ResolvePath(const VString& path, VString& out) const;
+  Status FindNewName(RealPath& at, Place place) const;
+  bool IsLink(const VString& path) const;
+  PathWalk WalkPath(const VString& path) const;
+  bool BeginsAtTop(std::string_view link) const;
+  bool IsMisled(const PathWalk& walk) const;
+  uid_t FindCommonAccount() const;
+  bool IsWithinRoots(std::string_view target) const;
+  bool IsShown(std::string_view directory) const;
+  static Place GetPlaceOfLink(const VString& path);
+  // Whether the root was there at the log-in and isn't now. Programs that mirror it would take its
+  // files for deleted.
+  bool HasLostRoot(const RealPath& at) const;
+  Status ExplainMissing(const VString& path) const;
 
-  // The rest of a copy, once both places are found and may be read and written.
+  // ---- What the user may do there. ----
+  bool HasRights(const RealPath& at, uint32_t rights) const;
+  bool HasSameRights(const RealPath& at, std::optional<size_t> root) const;
+  bool MayChangeAttributes(const RealPath& at) const;
+  bool IsCommonRoot(const RealPath& at) const;
+
+  // ---- Names that may be created. ----
+  Status CheckExtension(const VString& path, uint32_t operation) const;
+  Status CheckCharacters(const VString& path, uint32_t operation) const;
+  bool HasNameRules() const;
+  Status CheckFileName(RealPath& at, uint32_t operation) const;
+  Status ResolveLastName(RealPath& at) const;
+
+  // ---- ".." in a path, and the way back to clients' paths. ----
+  Status FindParents(VString& clientPath, const VString& base, Place place) const;
+  Status GoUp(VString& virtualPath) const;
+  Status FindFolder(RealPath& at, VString& virtualPath) const;
+  static Status Canonicalize(const VString& path, VString& out);
+  Status RealToVirtualPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
+  VString ToClientPath(VString virtualPath) const;
+  Status GetParent(const VString& path, VString& parent) const;  // both are client paths
+
+  // ---- Parts of single operations. ----
+  // Opens a file whose path holds no link, as most do: the system itself finds that out. Else
+  // answers false, and the links have to be followed and judged.
+  bool TryToOpen(RealPath at, const OpenRequest& request,
+                 const Completion<HandlePointer>& done) const;
+  void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
+  Status AskOtherServer(const RealPath& at, const OpenRequest& request, bool& isNew) const;
   Status CopyFoundFile(const RealPath& from, RealPath to, bool overwrite,
                        SSH2::SftpAttrib attributes) const;
+  void ShowLinkText(const RealPath& link, const VString& text, const PathCompletion& done) const;
+  void ListVolumes(const Completion<Volumes>& done) const;
+  Status ShowVolume(VVolumeIterator::VolumeInformation& volume) const;
 
-  class TreeWalk;
-  class TreeDeletion;
-  class TreeCopy;
-  Status CopyFoundTree(const RealPath& from, const RealPath& to, const CopyOptions& options);
-  // What must not go with a tree that a copy replaces: the source, wherever it lies by then, what
-  // has changed since the copy began, and all of another one that has got the name since.
-  struct Spared {
-    const struct stat& source;
-    const HeldFile& replaced;
-    const timespec& since;
-    bool mustBeEmpty;
-  };
-  Status PutInPlace(const VString& copy, const RealPath& from, const RealPath& to,
-                    const Spared& spared) const;
-  Status CheckNewDirectory(const RealPath& at) const;
+  void AttachBackEnd(VirtualDirectory& root);
+  void DropRoots();
+  Status TryToEnter(const RealPath& at) const;
+  Status TryToList(const RealPath& at) const;
+  void LogDefaultDirectory() const;
 
-  struct Move;
-  bool MayLeaveItsRoots(const Move& move) const;
-  bool KeepsReading(const Move& move) const;
-  bool IsAllowed(const Move& move) const;
-  bool IsAllowed(Move move, const NamePlaces& found) const;
-  bool MayReplace(const Move& move) const;
-  Status PrepareMove(Move& move, const VString& to) const;
-  bool IsWeb() const { return protocol_ == Protocol::Http || protocol_ == Protocol::Https; }
-  bool IsTreeReplaced(const Move& move) const;
-  void FinishMove(const Move& move, const StatusCompletion& done) const;
-  Status CheckReplacement(const VString& destination, const Spared* spared = nullptr) const;
-  // Replaces nothing but an empty folder.
-  Status MoveOntoEmpty(const VString& source, const RealPath& to,
-                       const std::function<bool(const NamePlaces&)>& isAllowed) const;
-  Status MoveOntoTree(const Move& move,
-                      const std::function<bool(const NamePlaces&)>& isAllowed) const;
-  void LogWhatIsLeft(const VString& destination, const VString& aside, const Status& cleared) const;
-  Status ReplaceTree(const VString& source, const RealPath& to,
-                     const std::function<bool(const NamePlaces&)>& isAllowed,
-                     const Spared* spared = nullptr) const;
-
+  // ---- Log records and triggers of changed names. ----
   // The log has one line for each request that changes names, however much a tree holds. Failures
   // are told by whoever answers the client.
   void LogChange(uint32_t id, const RealPath& at, const RealPath* to = nullptr) const;

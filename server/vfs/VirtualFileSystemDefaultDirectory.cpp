@@ -1,13 +1,10 @@
 #include <fcntl.h>
 
-#include <algorithm>
 #include <cerrno>
 
-#include "Library/VUtils/text/Encoding.h"
 #include "server/interfaces/SessionLog.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/LocalAccess.h"
-#include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -49,20 +46,6 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
       FindFolder(at, entered) && MapToRoot(entered, shown) && HasSameRights(at, shown.root);
   defaultDirectory_ = isEntered ? entered : directory;
   return {};
-}
-
-// `home` is the root that the configuration calls the user's home; empty for none. While it can't
-// be opened, the session begins in "/" and not in another root, where the user would replace other
-// files.
-void VirtualFileSystem::ChooseDefaultDirectory(const VString& home) {
-  const auto root = std::ranges::find(roots_, home, &VirtualDirectory::virtualPath);
-  if (root != roots_.end() && !root->isAway) {
-    defaultDirectory_ = ToClientPath(home);
-    return;
-  }
-  const VString real = VUnicodeToUTF8(session_.GetUser()->GetHomeDirectory(/*create=*/true));
-  const bool isInHome = home.IsEmpty() && SetDefaultDirectory(real, false);
-  if (!isInHome && !SetDefaultDirectory("/", true)) defaultDirectory_.Empty();
 }
 
 void VirtualFileSystem::LogDefaultDirectory() const {

@@ -3,6 +3,7 @@
 #include "Library/VUtils/system/Paths.h"
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/PathSyntax.h"
+#include "server/vfs/RootReach.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
@@ -10,61 +11,33 @@
 // Making links, and reading them. A relative link keeps its text, so that it outlives a copy of its
 // tree. An absolute one holds the real path, and clients see the virtual one.
 
-// ---- Making them. ----
+class VirtualFileSystem::NewLink {
+ public:
+  NewLink(const VirtualFileSystem& files, const RealPath& name, const RealPath& file)
+      : files_(files), name_(name), file_(file) {}
 
-static bool HasExtension(const VString& path) {
-  VString name;
-  VSplitPath(path, name);
-  return name.find('.') != VString::npos;
-}
+  void CreateSymbolic(const VString& written, const StatusCompletion& done) const;
+  void CreateHard(const StatusCompletion& done) const;
+
+ private:
+  Status CheckPlaces() const;
+  StatusCompletion LogBefore(const StatusCompletion& done) const;
+
+  void FindText(const VString& written, const PathCompletion& done) const;
+  bool LeadsToFile(const VString& text) const;
+
+  bool MayAddName() const;
+  bool StaysInItsRoots(const RealPath& from, const RealPath& to) const;
+
+  const VirtualFileSystem& files_;
+  RealPath name_, file_;
+};
+
+// ---- Making them. ----
 
 void VirtualFileSystem::CreateLink(const VString& link, const VString& target, bool symbolic,
                                    StatusCompletion done) {
   done = AnswerAsSelf(std::move(done));
-  const auto create = [&](const RealPath& name, const RealPath& file) {
-    const StatusCompletion made = [=, this](const Status& status) {
-      if (status) RunAsSelf([&] { LogChange(msg::Linked, name, &file); });
-      done(status);
-    };
-    // A second name is a file like any other. So is a symbolic link, but one to a folder needs no
-    // extension. It may have none that files can't have: a file can take the folder's place.
-    Status allowed = symbolic ? Status() : CheckExtension(name.path, msg::CreateLink);
-    if (allowed) allowed = CheckCharacters(name.path, msg::CreateLink);
-    // By its new name a file could be written that its own protects.
-    RealPath written = file;
-    if (allowed && !symbolic) allowed = CheckFileName(written, msg::CreateLink);
-    // Another server would create the file that it names, were it made just ahead of an open.
-    if (allowed && symbolic && !IsLocal(file)) allowed = CheckNewName(file.path, msg::CreateLink);
-    if (!allowed) return done(allowed);
-    if (!AreServedTogether(name, file)) return done(Status(EXDEV));
-    if (LeadsARootAway(name, /*isDirectory=*/false)) return done(Status(EACCES));
-    if (symbolic) {
-      const auto make = [=, this](const Status& found, const auto& text) {
-        if (!found) return done(found);
-        GetBackEnd(name).CreateLink(name.GetTarget(), *text, /*symbolic=*/true, made);
-      };
-      if (!HasNameRules()) return FindLinkText(name, file, target, make);
-      const auto check = [=, this](const Status& known, const auto& attributes) {
-        const bool isFree = known && IsDirectory(*attributes) && !HasExtension(name.path);
-        const Status named = isFree ? Status() : CheckExtension(name.path, msg::CreateLink);
-        named ? FindLinkText(name, file, target, make) : done(named);
-      };
-      return GetBackEnd(file).Stat(file.GetTarget(), 0, check);
-    }
-    if (!MayAddName(name, file)) return done(Status(EACCES));
-    if (!IsLocal(name) || !name.root) {
-      return GetBackEnd(name).CreateLink(name.GetTarget(), file.GetTarget(), /*symbolic=*/false,
-                                         made);
-    }
-    // Others may have moved the folders since.
-    const auto isAllowed = [&](const NamePlaces& found) {
-      const bool isAsChecked = found.from == file.target && found.to == name.target;
-      return isAsChecked ||
-             MayAddName({name.path, name.root, found.to}, {file.path, file.root, found.from});
-    };
-    made(localFiles_->AddName(file.GetTarget(), name.GetTarget(), isAllowed));
-  };
-
   // The relative target of a symbolic link begins at the link's folder, as everywhere.
   VString start = target;
   if (symbolic && !std::string_view(target).starts_with('/')) {
@@ -76,7 +49,9 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
     if (!found) return done(found);
     WorkOn(link, Place::NewName, root_right::kCreateLink,
            [&](const Status& reached, const RealPath& name) {
-             reached ? create(name, file) : done(reached);
+             if (!reached) return done(reached);
+             const NewLink made(*this, name, file);
+             symbolic ? made.CreateSymbolic(target, done) : made.CreateHard(done);
            });
   };
   if (symbolic) return WorkOn(start, Place::Target, 0, createFor);
@@ -87,40 +62,122 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
   });
 }
 
-// In another root, each of the two names would pass by the rights of the other, also those that it
-// gets later, and show what others write there. Within one, a second name keeps what others delete,
-// and keeps them from moving the file elsewhere.
-bool VirtualFileSystem::MayAddName(const RealPath& name, const RealPath& file) const {
-  return HasRights(name, root_right::kCreateLink) &&
-         HasRights(file, root_right::kReadFile | root_right::kDeleteFile) &&
-         StaysInItsRoots(file, name) && StaysInItsRoots(name, file);
+// Another server follows a link in the path of a root wherever it leads. Here, ResolveRootPath
+// follows none that the user made.
+Status VirtualFileSystem::NewLink::CheckPlaces() const {
+  if (!files_.AreServedTogether(name_, file_)) return Status(EXDEV);
+  if (files_.IsLocal(name_)) return {};
+  const RootReach reach(files_.session_, *files_.GetRoot(name_), files_.roots_);
+  return Status(reach.IsOnWayToRoot(name_.path, /*isDirectory=*/false) ? EACCES : 0);
+}
+
+StatusCompletion VirtualFileSystem::NewLink::LogBefore(const StatusCompletion& done) const {
+  return [link = *this, done](const Status& status) {
+    if (status) RunAsSelf([&] { link.files_.LogChange(msg::Linked, link.name_, &link.file_); });
+    done(status);
+  };
+}
+
+// ---- Symbolic ones. ----
+
+static bool HasExtension(const VString& path) {
+  VString name;
+  VSplitPath(path, name);
+  return name.find('.') != VString::npos;
+}
+
+void VirtualFileSystem::NewLink::CreateSymbolic(const VString& written,
+                                                const StatusCompletion& done) const {
+  Status allowed = files_.CheckCharacters(name_.path, msg::CreateLink);
+  // Another server would create the file that it names, were it made just ahead of an open.
+  if (allowed && !files_.IsLocal(file_)) allowed = files_.CheckNewName(file_.path, msg::CreateLink);
+  if (allowed) allowed = CheckPlaces();
+  if (!allowed) return done(allowed);
+
+  const auto create = [link = *this, done](const Status& found, const auto& text) {
+    if (!found) return done(found);
+    link.files_.GetBackEnd(link.name_)
+        .CreateLink(link.name_.GetTarget(), *text, /*symbolic=*/true, link.LogBefore(done));
+  };
+  if (!files_.HasNameRules()) return FindText(written, create);
+  // The rules for files hold for links. But one to a folder needs no extension. It may have none
+  // that files can't have: a file can take the folder's place.
+  const auto check = [link = *this, written, create, done](const Status& known,
+                                                           const auto& attributes) {
+    const bool isFree = known && IsDirectory(*attributes) && !HasExtension(link.name_.path);
+    const Status named =
+        isFree ? Status() : link.files_.CheckExtension(link.name_.path, msg::CreateLink);
+    named ? link.FindText(written, create) : done(named);
+  };
+  files_.GetBackEnd(file_).Stat(file_.GetTarget(), 0, check);
 }
 
 // What the link will hold: what the client wrote, or the real path of the file.
-void VirtualFileSystem::FindLinkText(const RealPath& link, const RealPath& file,
-                                     const VString& written, const PathCompletion& done) const {
-  if (LeadsTo(link, written, file)) return done({}, written);
-  const VirtualDirectory* const root = GetRoot(file);
+void VirtualFileSystem::NewLink::FindText(const VString& written,
+                                          const PathCompletion& done) const {
+  if (LeadsToFile(written)) return done({}, written);
+  const VirtualDirectory* const root = files_.GetRoot(file_);
   if (!root || root->isLocal || std::string_view(root->directory).starts_with('/')) {
-    return done({}, file.path);
+    return done({}, file_.path);
   }
   // The root's directory is relative to the account's home. As the text of a link it would begin
   // at the link's folder, and lead elsewhere.
-  root->backEnd->Realpath(root->directory, [done, path = file.path, directory = root->directory](
+  root->backEnd->Realpath(root->directory, [done, path = file_.path, directory = root->directory](
                                                const Status& status, const auto& real) {
     status ? done({}, MovePath(path, directory, real->path)) : done(status, {});
   });
 }
 
 // From the folder in which the link really lies, and which the client may have reached by another.
-bool VirtualFileSystem::LeadsTo(const RealPath& link, const VString& text,
-                                const RealPath& file) const {
-  if (syntax_.hasMultipleRoots) return false;
-  if (!link.root) return true;
+bool VirtualFileSystem::NewLink::LeadsToFile(const VString& text) const {
+  if (files_.syntax_.hasMultipleRoots) return false;
+  if (!name_.root) return true;
   if (std::string_view(text).starts_with('/')) return false;
-  RealPath reached{VCombinePath(VGetDirectoryPart(link.GetTarget()), text), link.root};
-  if (!IsLocal(link)) return NormalizePath(reached.path) == NormalizePath(file.path);
-  return FollowLinks(reached, Place::Target) && reached.target == file.target;
+  RealPath reached{VCombinePath(VGetDirectoryPart(name_.GetTarget()), text), name_.root};
+  if (!files_.IsLocal(name_)) return NormalizePath(reached.path) == NormalizePath(file_.path);
+  return files_.FollowLinks(reached, Place::Target) && reached.target == file_.target;
+}
+
+// ---- Hard ones. ----
+
+void VirtualFileSystem::NewLink::CreateHard(const StatusCompletion& done) const {
+  // A second name is a file like any other.
+  Status allowed = files_.CheckNewName(name_.path, msg::CreateLink);
+  // By its new name a file could be written that its own protects.
+  RealPath written = file_;
+  if (allowed) allowed = files_.CheckFileName(written, msg::CreateLink);
+  if (allowed) allowed = CheckPlaces();
+  if (allowed && !MayAddName()) allowed = Status(EACCES);
+  if (!allowed) return done(allowed);
+
+  const StatusCompletion created = LogBefore(done);
+  const VString &name = name_.GetTarget(), &file = file_.GetTarget();
+  if (!files_.IsLocal(name_) || !name_.root) {
+    return files_.GetBackEnd(name_).CreateLink(name, file, /*symbolic=*/false, created);
+  }
+  // Other sessions may have moved the folders since.
+  const auto isAllowed = [&](const NamePlaces& found) {
+    if (found.from == file_.target && found.to == name_.target) return true;
+    return NewLink(files_, {name_.path, name_.root, found.to}, {file_.path, file_.root, found.from})
+        .MayAddName();
+  };
+  created(files_.localFiles_->AddName(file, name, isAllowed));
+}
+
+// In another root, each of the two names would pass by the rights of the other, also those that it
+// gets later, and show what others write there. Within one, a second name keeps what others delete,
+// and keeps them from moving the file elsewhere.
+bool VirtualFileSystem::NewLink::MayAddName() const {
+  return files_.HasRights(name_, root_right::kCreateLink) &&
+         files_.HasRights(file_, root_right::kReadFile | root_right::kDeleteFile) &&
+         StaysInItsRoots(file_, name_) && StaysInItsRoots(name_, file_);
+}
+
+// Whatever root shows the new place shows the old one too: no other rights hold there.
+bool VirtualFileSystem::NewLink::StaysInItsRoots(const RealPath& from, const RealPath& to) const {
+  const VirtualDirectory* const root = files_.GetRoot(to);
+  return !root ||
+         RootReach(files_.session_, *root, files_.roots_).IsKept(from.GetTarget(), to.GetTarget());
 }
 
 // ---- Reading them. ----

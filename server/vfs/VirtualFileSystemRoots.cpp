@@ -5,6 +5,7 @@
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "Library/VUtils/system/VFileStatus.h"
+#include "Library/VUtils/text/Encoding.h"
 #include "server/actions/SessionTriggers.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/interfaces/SessionLog.h"
@@ -28,13 +29,34 @@ void LogProgress(const IClientSession& session, uint32_t id) {
 
 }  // namespace
 
-// ---- All roots. ----
+class VirtualFileSystem::RootSetup {
+ public:
+  explicit RootSetup(VirtualFileSystem& files)
+      : files_(files), session_(files.session_), roots_(files.roots_) {}
+
+  bool AddGrantedRoots();  // false when the configuration has none for the user
+  bool Add(const VirtualRoot& root);
+
+ private:
+  VString FindConfiguredHome() const;
+  void AddHomeAsRoot();
+  void ChooseDefaultDirectory(const VString& home);
+  uint32_t FindRefusal(const VirtualDirectory& added) const;
+  Status Open(const VirtualRoot& root, VirtualDirectory& directory);
+  void CreatePersonalDirectory(const VirtualRoot& root, const RealPath& at) const;
+
+  VirtualFileSystem& files_;
+  IClientSession& session_;
+  std::vector<VirtualDirectory>& roots_;
+};
+
+// ---- What the session asks for. ----
 
 void VirtualFileSystem::SetupConfiguredRoots(
     std::function<void(const Status& forLog, const Status& forClient)> done) {
   done = AnswerAsSelf(std::move(done));
   LogProgress(session_, msg::RootSetupBegun);
-  const bool isGranted = AddGrantedRoots();
+  const bool isGranted = RootSetup(*this).AddGrantedRoots();
   if (IsReady()) {
     LogDefaultDirectory();
     LogProgress(session_, msg::RootSetupCompleted);
@@ -53,6 +75,10 @@ void VirtualFileSystem::SetupConfiguredRoots(
   done(Status(failure), Status(MakeSessionMessage(session_, forClient, user->GetDisplayName())));
 }
 
+bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root) {
+  return RootSetup(*this).Add(root);
+}
+
 bool VirtualFileSystem::IsReady() const {
   return (isUnrestricted_ || !roots_.empty()) && !defaultDirectory_.IsEmpty();
 }
@@ -62,8 +88,9 @@ bool VirtualFileSystem::IsRestrictedToHome() const {
   return user && user->IsRestrictedToHome(*session_.GetConfig());
 }
 
-// False when the configuration has none for the user.
-bool VirtualFileSystem::AddGrantedRoots() {
+// ---- All roots. ----
+
+bool VirtualFileSystem::RootSetup::AddGrantedRoots() {
   const auto config = session_.GetConfig();
   const UserPointer user = session_.GetUser();
   const auto granted = FindGrantedRoots(*config, *user);
@@ -71,33 +98,43 @@ bool VirtualFileSystem::AddGrantedRoots() {
   const bool hasRoots = !config->SFTPVirtualDirectories->empty();
   const bool hasWholeTree = !hasRoots || std::ranges::any_of(granted, &VirtualRoot::IsUnrestricted);
   const bool isUnrestricted =
-      hasWholeTree && !(hasRoots ? user->IsConfined(*config) : IsRestrictedToHome());
-  isUnrestricted_ = false;
-  top_.Empty();
+      hasWholeTree && !(hasRoots ? user->IsConfined(*config) : files_.IsRestrictedToHome());
+  files_.isUnrestricted_ = false;
+  files_.top_.Empty();
 
   for (const VirtualRoot* root : granted) {
-    if (!root->IsUnrestricted()) AddVirtualDirectory(*root);
+    if (!root->IsUnrestricted()) Add(*root);
   }
-  if (std::ranges::all_of(roots_, &VirtualDirectory::isAway)) DropRoots();
+  if (std::ranges::all_of(roots_, &VirtualDirectory::isAway)) files_.DropRoots();
   // The named roots were checked, logged and created all the same; the whole tree replaces them.
   if (isUnrestricted) {
-    isUnrestricted_ = true;
-    DropRoots();
+    files_.isUnrestricted_ = true;
+    files_.DropRoots();
     ChooseDefaultDirectory({});
     return true;
   }
   const VString home = FindConfiguredHome();
   if (hasWholeTree && roots_.empty()) {
     AddHomeAsRoot();
-    if (!roots_.empty() && user->IsConfined(*config)) top_ = roots_.back().directory;
+    if (!roots_.empty() && user->IsConfined(*config)) files_.top_ = roots_.back().directory;
   }
   if (!roots_.empty()) ChooseDefaultDirectory(home);
   return !granted.empty();
 }
 
+// Who is kept in his home sees it as "/".
+void VirtualFileSystem::RootSetup::AddHomeAsRoot() {
+  VirtualRoot home;
+  home.directory = L"$HOME";
+  home.accessList.AddAllowEntry("*", /*isGroup=*/false, root_right::kAll);
+  VReportMessageParams error;
+  home.accessList.ResolveEntries(nullptr, AccessControlList::Scope::All, error);
+  if (!Add(home)) files_.DropRoots();
+}
+
 // The first root, in the order of the configuration, that it calls his home. One that is the user's
 // own, or everybody's, goes before his group's.
-VString VirtualFileSystem::FindConfiguredHome() const {
+VString VirtualFileSystem::RootSetup::FindConfiguredHome() const {
   const UserPointer user = session_.GetUser();
   VString groupHome;
   for (const VirtualDirectory& root : roots_) {
@@ -108,31 +145,27 @@ VString VirtualFileSystem::FindConfiguredHome() const {
   return groupHome;
 }
 
-// Who is kept in his home sees it as "/".
-void VirtualFileSystem::AddHomeAsRoot() {
-  VirtualRoot home;
-  home.directory = L"$HOME";
-  home.accessList.AddAllowEntry("*", /*isGroup=*/false, root_right::kAll);
-  VReportMessageParams error;
-  home.accessList.ResolveEntries(nullptr, AccessControlList::Scope::All, error);
-  if (!AddVirtualDirectory(home)) DropRoots();
-}
-
-void VirtualFileSystem::DropRoots() {
-  for (const VirtualDirectory& root : std::exchange(roots_, {})) root.backEnd->Disconnect();
+// `home` is the root that the configuration calls the user's home; empty for none. While it can't
+// be opened, the session begins in "/" and not in another root, where the user would replace other
+// files.
+void VirtualFileSystem::RootSetup::ChooseDefaultDirectory(const VString& home) {
+  const auto root = std::ranges::find(roots_, home, &VirtualDirectory::virtualPath);
+  if (root != roots_.end() && !root->isAway) {
+    files_.defaultDirectory_ = files_.ToClientPath(home);
+    return;
+  }
+  const VString real = VUnicodeToUTF8(session_.GetUser()->GetHomeDirectory(/*create=*/true));
+  const bool isInHome = home.IsEmpty() && files_.SetDefaultDirectory(real, false);
+  if (!isInHome && !files_.SetDefaultDirectory("/", true)) files_.defaultDirectory_.Empty();
 }
 
 // ---- One root. ----
 
-void VirtualFileSystem::AttachBackEnd(VirtualDirectory& root) {
-  root.backEnd = root.isLocal ? localFiles_.Get() : CreateRemoteBackEnd(*this, root).Get();
-}
-
-bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root) {
+bool VirtualFileSystem::RootSetup::Add(const VirtualRoot& root) {
   const VFileTime start = VGetMonotonicTime();
   const UserPointer user = session_.GetUser();
   VirtualDirectory directory = MakeVirtualDirectory(root, *user);
-  AttachBackEnd(directory);
+  files_.AttachBackEnd(directory);
 
   const auto describe = [&](uint32_t id, const VUnicodeString& whom) {
     const VUnicodeString alias = root.alias.IsEmpty() ? L"<home-dir>" : root.alias;
@@ -149,7 +182,7 @@ bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root) {
   uint32_t refusal = FindRefusal(directory);
   Status opened;
   if (refusal == 0) {
-    opened = OpenRoot(root, directory);
+    opened = Open(root, directory);
     if (!opened) refusal = msg::RootNotAccessible;
   }
   if (refusal != 0 || isVerbose) {
@@ -163,14 +196,14 @@ bool VirtualFileSystem::AddVirtualDirectory(const VirtualRoot& root) {
 }
 
 // The message that says why the root has no place beside the others; 0 when it has one.
-uint32_t VirtualFileSystem::FindRefusal(const VirtualDirectory& added) const {
+uint32_t VirtualFileSystem::RootSetup::FindRefusal(const VirtualDirectory& added) const {
   if (added.isLocal && added.directory[0] != '/') return msg::RootPathNotAbsolute;
   const auto same = std::ranges::find(roots_, added.virtualPath, &VirtualDirectory::virtualPath);
   if (same != roots_.end()) return msg::RootNameInUse;
   // A root that is "/" leaves no place for any other.
   const bool isTop = added.virtualPath == "/";
   const bool isTopTaken = !roots_.empty() && roots_[0].virtualPath == "/";
-  const bool isFirst = roots_.empty() && !isUnrestricted_;
+  const bool isFirst = roots_.empty() && !files_.isUnrestricted_;
   return isTopTaken || (isTop && !isFirst) ? msg::RootMisplaced : 0;
 }
 
@@ -180,41 +213,50 @@ static bool HasVariable(const VirtualRoot& root, const wchar_t* variable) {
 }
 
 // A local root is open once its user has been able to enter it.
-Status VirtualFileSystem::OpenRoot(const VirtualRoot& root, VirtualDirectory& directory) {
+Status VirtualFileSystem::RootSetup::Open(const VirtualRoot& root, VirtualDirectory& directory) {
   roots_.push_back(directory);
   if (!directory.isLocal) return {};
   RealPath at{directory.directory, roots_.size() - 1};
   Status status(EACCES);
-  (void)RunAsAccountOf(at, [&] { status = ResolveRootPath(session_, at.path); });
+  (void)files_.RunAsAccountOf(at, [&] { status = ResolveRootPath(session_, at.path); });
   // In a chroot of sshd's, "/" may have been his home.
   if (status && at.path == "/" && HasVariable(root, L"$HOME")) {
     status = Status(msg::HomeIsWholeMachine);
   }
   if (status) CreatePersonalDirectory(root, at);
-  if (status) status = TryToEnter(at);
+  if (status) status = files_.TryToEnter(at);
   if (status) roots_.back().directory = directory.directory = at.path;
   roots_.back().isAway = !status;
   return status;
 }
 
 // A directory with the user's name in its path may be made when he first comes.
-void VirtualFileSystem::CreatePersonalDirectory(const VirtualRoot& root, const RealPath& at) const {
+void VirtualFileSystem::RootSetup::CreatePersonalDirectory(const VirtualRoot& root,
+                                                           const RealPath& at) const {
   if (!HasVariable(root, L"$USER") || !session_.GetConfig()->AutoCreateUserVirtualRootPath) return;
 
   const VUnicodeString path = PathToText(at.path);
   bool isMissing = false;
   int error = 0;
-  (void)RunAsAccountOf(at, [&] {
+  (void)files_.RunAsAccountOf(at, [&] {
     isMissing = !VFileStatus(path.c_str()).Exists() && VGetLastError() == ENOENT;
     if (isMissing) session_.SettleUmask();
     if (isMissing && !CreateDirectoryTree(path.c_str())) error = VGetLastError();
   });
   if (!isMissing) return;
-  VReportMessageParams outcome =
-      MakeSessionMessage(session_, error ? msg::RootDirectoryNotCreated : msg::RootDirectoryCreated,
-                         path, root.alias, GetRoot(at)->name, session_.GetUser()->GetDisplayName());
+  VReportMessageParams outcome = MakeSessionMessage(
+      session_, error ? msg::RootDirectoryNotCreated : msg::RootDirectoryCreated, path, root.alias,
+      files_.GetRoot(at)->name, session_.GetUser()->GetDisplayName());
   if (error) outcome.AddMessageInsert(static_cast<uint32_t>(error));
   LogForSession(session_, topic::kFiles, outcome);
+}
+
+void VirtualFileSystem::AttachBackEnd(VirtualDirectory& root) {
+  root.backEnd = root.isLocal ? localFiles_.Get() : CreateRemoteBackEnd(*this, root).Get();
+}
+
+void VirtualFileSystem::DropRoots() {
+  for (const VirtualDirectory& root : std::exchange(roots_, {})) root.backEnd->Disconnect();
 }
 
 // ---- For a session that goes on in another one. ----
