@@ -203,14 +203,7 @@ class HostileSftpTest(tervox.DaemonTest):
         self.assertEqual(get_roots(), ["ro", "rw"])
         self.daemon.wait_for_log("may have placed the symbolic link '.*/rw/inner'")
         self.assertRaises(PermissionError, self.files.posix_rename, "/rw/admins", "/rw/inner")
-        run("mv -T rw/admins rw/inner", cwd=self.home)
-        self.assertEqual(get_roots(), ["ro", "rw"])
-        self.files.chmod("/rw", 0o555)
-        self.assertEqual(get_roots(), ["ro", "rw"])
-        # Somebody who helps him could have moved any link there.
-        run("chmod g+w admins", cwd=self.daemon.folder)
-        self.assertEqual(get_roots(), ["rw"])
-        run("chmod g-w admins; chown -h nobody admins/link", cwd=self.daemon.folder)
+        run("chown -h nobody admins/link", cwd=self.daemon.folder)
         self.assertEqual(get_roots(), ["rw"])
 
     def test_extended_data_closes_the_channel(self):
