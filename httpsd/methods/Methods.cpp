@@ -12,10 +12,11 @@
 #include "httpsd/methods/PropPatchProcessor.h"
 #include "httpsd/methods/PutProcessor.h"
 #include "server/vfs/FileCalls.h"
+#include "server/vfs/NeededRights.h"
 
 namespace {
 
-using namespace root_right;
+using namespace needed_rights;
 
 // The places that a method applies to.
 enum : uint32_t { kMissing = 0x1, kExisting = 0x2, kRoot = 0x4, kEverywhere = 0x8 };
@@ -25,7 +26,7 @@ struct Method {
   ProcessorPointer (*create)(IRequestProcessorSink&);
   decltype(&KovelConfig::HTTPSEnablePUT) option;
   uint32_t places;
-  uint32_t fileRights = 0, directoryRights = 0;
+  NeededRights rights = {};
 };
 
 template <class Processor>
@@ -33,21 +34,22 @@ ProcessorPointer Create(IRequestProcessorSink& sink) {
   return MakeObject<Processor>(sink);
 }
 
-constexpr uint32_t kBrowse = kReadFile | kListDirectory;
+// What MKCOL creates is a directory, though there is none yet.
+constexpr NeededRights kCreatingDirectory{kCreating.directory, kCreating.directory};
 
 // clang-format off
 constexpr Method kMethods[] = {
   {"OPTIONS",   Create<OptionsProcessor>,   &KovelConfig::HTTPSEnableOPTIONS, kEverywhere},
-  {"GET",       Create<GetProcessor>,       nullptr,                          kExisting | kRoot,    kReadFile,        kBrowse},
-  {"HEAD",      Create<GetProcessor>,       &KovelConfig::HTTPSEnableHEAD,    kExisting | kRoot,    kReadFile,        kBrowse},
-  {"PUT",       Create<PutProcessor>,       &KovelConfig::HTTPSEnablePUT,     kExisting | kMissing, kWriteFile,       kWriteFile},
+  {"GET",       Create<GetProcessor>,       nullptr,                          kExisting | kRoot,    kReading},
+  {"HEAD",      Create<GetProcessor>,       &KovelConfig::HTTPSEnableHEAD,    kExisting | kRoot,    kReading},
+  {"PUT",       Create<PutProcessor>,       &KovelConfig::HTTPSEnablePUT,     kExisting | kMissing, kWriting},
   {"POST",      nullptr,                    nullptr,                          kEverywhere},
-  {"DELETE",    Create<DeleteProcessor>,    &KovelConfig::HTTPSEnableDELETE,  kExisting,            kDeleteFile,      kDeleteDirectory},
-  {"PROPFIND",  Create<PropFindProcessor>,  nullptr,                          kExisting | kRoot,    kReadFile,        kBrowse},
+  {"DELETE",    Create<DeleteProcessor>,    &KovelConfig::HTTPSEnableDELETE,  kExisting,            kDeleting},
+  {"PROPFIND",  Create<PropFindProcessor>,  nullptr,                          kExisting | kRoot,    kReading},
   {"PROPPATCH", Create<PropPatchProcessor>, nullptr,                          kExisting | kRoot},
-  {"MKCOL",     Create<MkcolProcessor>,     nullptr,                          kMissing,             kCreateDirectory},
-  {"COPY",      Create<CopyProcessor>,      nullptr,                          kExisting | kRoot,    kReadFile,        kReadFile},
-  {"MOVE",      Create<MoveProcessor>,      nullptr,                          kExisting,            kDeleteFile,      kDeleteDirectory},
+  {"MKCOL",     Create<MkcolProcessor>,     nullptr,                          kMissing,             kCreatingDirectory},
+  {"COPY",      Create<CopyProcessor>,      nullptr,                          kExisting | kRoot,    kReading},
+  {"MOVE",      Create<MoveProcessor>,      nullptr,                          kExisting,            kDeleting},
 };
 // clang-format on
 
@@ -94,9 +96,9 @@ std::string ListAllowedMethods(const KovelConfig& config, VirtualFileSystem& fil
                          : exists                                   ? kExisting
                                                                     : kMissing;
   return ListMethods(config, [&](const Method& method) {
-    const uint32_t rights = IsDirectory(attributes) ? method.directoryRights : method.fileRights;
     VirtualFileSystem::RealPath at;
     return method.places == kEverywhere ||
-           ((method.places & place) && files.VirtualToRealPath(VString(path), at, rights));
+           ((method.places & place) &&
+            files.VirtualToRealPath(VString(path), at, method.rights.For(IsDirectory(attributes))));
   });
 }

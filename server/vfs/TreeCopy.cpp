@@ -13,6 +13,7 @@
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/vfs/FileCopy.h"
 #include "server/vfs/NameCalls.h"
+#include "server/vfs/NeededRights.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/TreeReplacement.h"
@@ -257,7 +258,7 @@ Status VirtualFileSystem::CopyTree(const VString& from, const VString& to,
                                          : found;
     });
   };
-  WorkOn(from, Place::Existing, root_right::kListDirectory | root_right::kReadFile,
+  WorkOn(from, Place::Existing, needed_rights::kReading.directory,
          [&](const Status& found, const RealPath& source) {
            found ? copy(source) : void(status = found);
          });

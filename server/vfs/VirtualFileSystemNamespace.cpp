@@ -1,5 +1,6 @@
 #include <cerrno>
 
+#include "server/vfs/NeededRights.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
@@ -9,7 +10,7 @@
 void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib attributes,
                                         StatusCompletion done) {
   DropClientTimestamps(attributes);
-  WorkOn(path, Place::NewName, root_right::kCreateDirectory,
+  WorkOn(path, Place::NewName, needed_rights::kCreating.directory,
          [&](const Status& found, const RealPath& at) {
            const auto finish = AnswerAsSelf(
                StatusCompletion([this, done = std::move(done), at](const Status& status) {
@@ -45,7 +46,7 @@ bool VirtualFileSystem::IsFolderMissing(const VString& path) const {
 void VirtualFileSystem::DeleteFile(
     const VString& path, std::function<void(const Status&, const std::wstring& reason)> done) {
   WorkOn(path, Place::NameItself, 0, [&](const Status& found, const RealPath& at) {
-    const bool mayDelete = !found || HasRights(at, root_right::kDeleteFile);
+    const bool mayDelete = !found || HasRights(at, needed_rights::kDeleting.file);
     const uint32_t whose = mayDelete ? msg::FileSystemPermissions : msg::VirtualRootPermissions;
     const bool hasReason = !IsTopDirectory(path);
     const auto finish = AnswerAsSelf(StatusCompletion(
@@ -61,7 +62,7 @@ void VirtualFileSystem::DeleteFile(
 }
 
 void VirtualFileSystem::DeleteDirectory(const VString& path, StatusCompletion done) {
-  WorkOn(path, Place::NameItself, root_right::kDeleteDirectory,
+  WorkOn(path, Place::NameItself, needed_rights::kDeleting.directory,
          [&](const Status& found, const RealPath& at) {
            const auto finish = AnswerAsSelf(
                StatusCompletion([this, done = std::move(done), at](const Status& status) {
@@ -77,10 +78,10 @@ void VirtualFileSystem::DeleteDirectory(const VString& path, StatusCompletion do
 void VirtualFileSystem::CopyFile(const VString& from, const VString& to, bool overwrite,
                                  SSH2::SftpAttrib attributes, StatusCompletion done) {
   done = AnswerAsSelf(std::move(done));
-  WorkOn(from, Place::Existing, root_right::kReadFile,
+  WorkOn(from, Place::Existing, needed_rights::kReading.file,
          [&](const Status& found, const RealPath& source) {
            if (!found) return done(found);
-           WorkOn(to, Place::New, root_right::kWriteFile,
+           WorkOn(to, Place::New, needed_rights::kWriting.file,
                   [&](const Status& reached, const RealPath& destination) {
                     done(reached ? CopyFoundFile(source, destination, overwrite, attributes)
                                  : reached);
@@ -91,7 +92,7 @@ void VirtualFileSystem::CopyFile(const VString& from, const VString& to, bool ov
 Status VirtualFileSystem::CopyFoundFile(const RealPath& from, RealPath to, bool overwrite,
                                         SSH2::SftpAttrib attributes) const {
   if (!IsLocal(from) || !AreServedTogether(from, to)) return Status(msg::CallNotImplemented);
-  if (to.isNew && !HasRights(to, root_right::kCreateFile)) return Status(EACCES);
+  if (to.isNew && !HasRights(to, needed_rights::kCreating.file)) return Status(EACCES);
   if (const Status allowed = CheckFileName(to, msg::CopyFile); !allowed) return allowed;
   DropClientTimestamps(attributes);
   Status status;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "server/vfs/NeededRights.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/RootReach.h"
 #include "server/vfs/TreeReplacement.h"
@@ -10,6 +11,9 @@
 #include "server/vfs/VirtualFileSystemUnix.h"
 
 // Renaming: why it may be refused, and what it replaces.
+
+using needed_rights::kCreating, needed_rights::kDeleting, needed_rights::kReading,
+    needed_rights::kWriting;
 
 static constexpr uint32_t kReplacing = rename_flag::kOverwrite | rename_flag::kNative;
 
@@ -40,13 +44,6 @@ class VirtualFileSystem::Move {
   bool ReplacesTree() const;
   Status ReplaceTree(const PlaceRule& isAllowed) const;
   VString GetSourcePath() const;
-
-  uint32_t GetDeleting() const {
-    return isDirectory_ ? root_right::kDeleteDirectory : root_right::kDeleteFile;
-  }
-  uint32_t GetCreating() const {
-    return isDirectory_ ? root_right::kCreateDirectory : root_right::kCreateFile;
-  }
 
   const VirtualFileSystem& files_;
   RealPath from_, to_;
@@ -94,7 +91,8 @@ void VirtualFileSystem::Move::SetType(const SSH2::SftpAttrib& source) {
 // no other session moves a folder.
 bool VirtualFileSystem::Move::IsAllowed() const {
   if (files_.IsRootItself(to_)) return false;
-  if (!files_.HasRights(from_, GetDeleting()) || !files_.HasRights(to_, GetCreating())) {
+  if (!files_.HasRights(from_, kDeleting.For(isDirectory_)) ||
+      !files_.HasRights(to_, kCreating.For(isDirectory_))) {
     return false;
   }
   if (!MayReplace() || KeepsReading()) return false;
@@ -126,8 +124,8 @@ bool VirtualFileSystem::Move::IsAllowed(const NamePlaces& found) const {
 
 bool VirtualFileSystem::Move::MayReplace() const {
   if (!(flags_ & kReplacing)) return true;
-  const uint32_t members = ReplacesTree() ? +root_right::kDeleteFile : 0;
-  return files_.HasRights(to_, GetDeleting() | members);
+  const uint32_t members = ReplacesTree() ? kDeleting.file : 0;
+  return files_.HasRights(to_, kDeleting.For(isDirectory_) | members);
 }
 
 // Internal users have one account in common. One who has the file open, or a hard link to it, would
@@ -135,11 +133,10 @@ bool VirtualFileSystem::Move::MayReplace() const {
 bool VirtualFileSystem::Move::KeepsReading() const {
   const UserPointer user = files_.session_.GetUser();
   if (!AreLocal() || !user || !user->IsInternalUser()) return false;
-  const uint32_t reading = root_right::kReadFile | (isDirectory_ ? +root_right::kListDirectory : 0);
   const auto mayRead = [&](const RealPath& at) {
     return std::ranges::any_of(files_.roots_, [&](const VirtualDirectory& root) {
       return root.isLocal && IsPathWithin(at.GetTarget(), root.directory) &&
-             user->CheckAccess(root.accessList, reading);
+             user->CheckAccess(root.accessList, kReading.For(isDirectory_));
     });
   };
   return mayRead(from_) && !mayRead(to_);
@@ -148,21 +145,20 @@ bool VirtualFileSystem::Move::KeepsReading() const {
 // In another root a file counts as a copy, and a directory as all the files in it. Hard links that
 // stay behind could be written through those that leave, and the other way round.
 bool VirtualFileSystem::Move::MayLeaveItsRoots() const {
-  const uint32_t leaving = root_right::kReadFile | root_right::kDeleteFile |
-                           (hasOtherNames_ ? +root_right::kWriteFile : 0) |
-                           (isDirectory_ ? +root_right::kListDirectory : 0);
+  const uint32_t leaving =
+      kReading.For(isDirectory_) | kDeleting.file | (hasOtherNames_ ? kWriting.file : 0);
   const bool leavesName = hasOtherNames_ && !isDirectory_;
-  return !leavesName && files_.HasRights(from_, leaving) &&
-         files_.HasRights(to_, root_right::kCreateFile);
+  return !leavesName && files_.HasRights(from_, leaving) && files_.HasRights(to_, kCreating.file);
 }
 
 Status VirtualFileSystem::Move::FindNewName(const VString& path) {
   if (files_.IsRootItself(from_)) return Status(EACCES);
   Status status;
-  files_.WorkOn(path, Place::NewName, GetCreating(), [&](const Status& found, const RealPath& at) {
-    status = found;
-    to_ = at;
-  });
+  files_.WorkOn(path, Place::NewName, kCreating.For(isDirectory_),
+                [&](const Status& found, const RealPath& at) {
+                  status = found;
+                  to_ = at;
+                });
   if (!status) return status;
   if (!MayReplace()) {
     flags_ &= ~kReplacing;

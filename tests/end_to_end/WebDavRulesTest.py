@@ -370,6 +370,8 @@ class RulesTest(webdav.WebDavTest):
             self.expect(403, "COPY", f"/{source}/d/", Destination=f"/{target}/d/")
             self.assertEqual(run(f"cat {FOLDER}/{target}/d/f"), f"{target}\n")
         self.expect(204, "COPY", "/all/d/", Destination="/no-read/d/")
+        self.expect(403, "COPY", "/no-list/d", Destination="/all/new")
+        self.assertNotIn("COPY", self.expect(200, "OPTIONS", "/no-list/d").headers["Allow"])
 
     def test_umask_of_a_copy(self):
         """Nothing else has asked for it in this session."""
