@@ -9,7 +9,7 @@
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/LocalFileHandle.h"
 
-// The name of a folder, and a path within it if there is one.
+// Splits a path into the name of a folder and the path within it.
 static Str::Halves SplitAtFolder(std::string_view path) {
   if (!path.starts_with('/')) return {};
   const Str::Halves halves = Str::Cut(path.substr(1), '/');

@@ -19,12 +19,12 @@ class AnonymousFileSystem {
   bool AddFolder(const std::string& name, const std::string& directory);
 
   bool IsAnonymousPath(std::string_view path, bool isBrowser) const;
-  bool Has(std::string_view path) const;  // such a file; a user may have others of his own
+  bool Has(std::string_view path) const;            // whether it is such a file
   static bool IsConfigPath(std::string_view path);  // "/", or within ".config"
   static bool HasParentReference(std::string_view path);
   std::string GetLocalPath(std::string_view path) const;  // itself outside the folders
 
-  // EISDIR for a directory. Transfers are recorded in the name of `files`.
+  // Fails with EISDIR for a directory. The log names the user of `files`.
   Status CreateFile(std::string_view path, VirtualFileSystem& files, HandlePointer& file,
                     SSH2::SftpAttrib& attributes) const;
   std::optional<std::string> ReadIndexPage(VirtualFileSystem& files) const;

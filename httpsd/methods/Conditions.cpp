@@ -33,7 +33,7 @@ bool IsOfWantedVersion(const HttpHeaders& headers, const SftpAttrib& file) {
   if (const std::string* const tags = headers.Find("If-Match")) {
     return IsAny(*tags) || HasTag(*tags, Comparison::Strong, MakeEntityTag(file));
   }
-  // Tags are the stricter condition, and a date that can't be read is none.
+  // If a request has a tag and a date, the tag decides. A date that can't be read doesn't count.
   const std::string* const date = headers.Find("If-Unmodified-Since");
   const auto lastKnown = date ? ParseHttpDate(*date) : std::nullopt;
   return !lastKnown || file.modifyTime.seconds <= *lastKnown;

@@ -5,19 +5,20 @@
 
 // What a request demands of a file before it changes or reads it.
 
-// «If-None-Match: *»: the file is to be created, and none replaced. Only the file system can tell.
+// «If-None-Match: *»: the request may only create the file. Only the file system can make sure of
+// that.
 bool IsForNewFile(const HttpHeaders& headers);
 
-// For a request that changes what has the path; `found` is null if nothing has it.
+// For a request that changes the file `found`; null if there is none.
 bool HasConditions(const HttpHeaders& headers);
 bool MeetsConditions(const HttpHeaders& headers, const SSH2::SftpAttrib* found);
 bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path);
 
 // ---- For one that reads a file. ----
 bool IsOfWantedVersion(const HttpHeaders& headers, const SSH2::SftpAttrib& file);
-// Whether the client has exactly this version, `tag`. An older one is another version, too:
-// somebody may have restored it.
+// Whether the client has exactly this version, `tag`. A newer copy isn't current either: somebody
+// may have restored an older file.
 bool HasCurrentCopy(const HttpHeaders& headers, const SSH2::SftpAttrib& file,
                     const std::string& tag);
-// The ranges are to complete a part of this version, if they are to complete any.
+// Whether the ranges that the client asks for complete a part that it has of this version.
 bool MayTakeRanges(const HttpHeaders& headers, const SSH2::SftpAttrib& file);

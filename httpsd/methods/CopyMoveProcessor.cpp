@@ -123,7 +123,7 @@ void CopyMoveProcessor::Fail(const IReportMessageParams& cause, std::string_view
 }
 
 void CopyMoveProcessor::Conclude(const Status& status, std::string_view failureTitle) {
-  // The destination has appeared since it was looked for.
+  // Another client has created the destination since it was looked for.
   if (status.GetId() == EEXIST && !overwrite_) return RefuseExistingDestination();
   if (!status) return Fail(status.GetReport(), failureTitle);
   SendEmptyResponse(GetSuccessStatus());

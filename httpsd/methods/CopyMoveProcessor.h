@@ -13,18 +13,19 @@ class CopyMoveProcessor : public RequestProcessor {
   CopyMoveProcessor(IRequestProcessorSink& sink, Words words)
       : RequestProcessor(sink), words_(words) {}
 
-  // False was answered, by these and by all that fail or refuse.
+  // These answer the client themselves when they return false, and so does all that fails or
+  // refuses.
   bool ReadHeaders();
   bool CheckPaths();
   bool MayReplace(bool isDirectory);
-  // By where links and mounts lead; a path that can't be followed lies nowhere.
+  // Also by way of links and mounts. False for a path that can't be followed.
   bool LiesWithin(const std::string& path, const std::string& directory);
 
   virtual void RefuseExistingDestination();
   void RefuseOverwrite();
-  void Refuse(const IReportMessageParams& cause);  // as unsupported
+  void Refuse(const IReportMessageParams& cause);
   void LogFailure(const IReportMessageParams& cause, std::string_view from, std::string_view to);
-  // A name that is missing is the destination's folder.
+  // ENOENT is told as the missing folder of the destination.
   void Fail(const IReportMessageParams& cause, std::string_view title);
   void Conclude(const Status& status, std::string_view failureTitle);
   virtual HttpStatus GetSuccessStatus() const;
@@ -33,7 +34,7 @@ class CopyMoveProcessor : public RequestProcessor {
   Words words_;
   std::string destination_;
   bool overwrite_ = true;
-  bool mayReplaceTree_ = false;  // also one that isn't empty
+  bool mayReplaceTree_ = false;  // also a directory that isn't empty
   bool sourceIsDirectory_ = false;
   bool destinationExists_ = false;
 

@@ -11,13 +11,15 @@ CopyProcessor::CopyProcessor(IRequestProcessorSink& sink)
 
 void CopyProcessor::ProcessData(HttpData&) {
   if (!ReadHeaders() || !CheckPaths()) return;
-  // Making room would destroy a root, or the source, or what a part of that holds.
+  // The destination is deleted when the copy takes its place. It must not be a root, nor hold the
+  // source or lie in it.
   if (destinationExists_ && (file_calls::IsVirtualRootPath(GetFiles(), destination_) ||
                              LiesWithin(path_, destination_) || LiesWithin(destination_, path_))) {
     return RefuseOverwrite();
   }
 
-  // No file can be copied from or to another server: the old tree must not go for nothing.
+  // Nothing can be copied from or to another server. That is found out before the old tree is
+  // deleted.
   if (file_calls::IsOnOtherServer(GetFiles(), path_) ||
       file_calls::IsOnOtherServer(GetFiles(), destination_)) {
     return Conclude(Status(msg::CopyBetweenServers), kFailureTitle);

@@ -2,8 +2,8 @@
 
 #include "httpsd/methods/CopyMoveProcessor.h"
 
-// COPY: a file, or a directory in place of whatever tree had the name. What can't be copied of a
-// tree is logged, the rest is copied, and the first failure is the answer.
+// COPY: of a file, or of a directory, which replaces the tree at the destination. Members that
+// can't be copied are logged, the others are copied, and the first failure is the answer.
 class CopyProcessor final : public CopyMoveProcessor {
  public:
   explicit CopyProcessor(IRequestProcessorSink& sink);

@@ -4,14 +4,14 @@
 
 #include "server/vfs/FileSystemHandle.h"
 
-// The text of a directory's listing, piece by piece. `path` has no "/" at its end. The list of the
-// user's roots can't be changed, and the browser client offers no changes there.
+// The text of a directory's listing, piece by piece. `path` has no "/" at its end. In the list of
+// the user's roots, the browser client offers no changes.
 struct DirectoryListing {
   const char* contentType;
   std::string (*header)(std::string_view path, bool isListOfRoots);
   std::string (*entry)(std::string_view path, const DirectoryEntry& entry);
   const char* footer;
-  bool showsAllTypes;  // of links too; else only what can be fetched
+  bool showsAllTypes;  // of links, pipes and devices too; else only files and directories
 };
 
 extern const DirectoryListing kHtmlListing;  // for people

@@ -12,7 +12,7 @@ void SetEntityTagReader(const IUser& user) {
 
 static std::string MakeTag(const SSH2::SftpAttrib& attributes, const std::string& mark) {
   const SSH2::SftpAttribTime time = attributes.modifyTime;
-  // Some file systems, and most other servers, have whole seconds.
+  // Some file systems, and most other servers, tell times in whole seconds.
   const bool isExact = time.nanoseconds != 0 || HasSettledDate(attributes);
   if (attributes.type != SSH2::SftpFileType::Regular ||
       !attributes.Has(SSH2::sftp_attr::kModifyTime) || !isExact) {
@@ -31,6 +31,6 @@ std::string MakeCommonEntityTag(const SSH2::SftpAttrib& attributes) {
 }
 
 bool HasSettledDate(const SSH2::SftpAttrib& attributes) {
-  constexpr int64_t kSeconds = 2;  // the step of some file systems
+  constexpr int64_t kSeconds = 2;  // some file systems tell only every other second
   return attributes.modifyTime.seconds < VTime::Now().GetTime() - kSeconds;
 }

@@ -10,7 +10,7 @@
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/VfsMessages.h"
 
-// What answers a request. How it is sent stands in GetProcessorFiles and GetProcessorListings.
+// Chooses what answers a request. GetProcessorFiles.cpp and GetProcessorListings.cpp send it.
 
 // A browser gets the client's page for every directory; that page asks for the listing with
 // "?data".
@@ -18,7 +18,8 @@ bool GetProcessor::WantsPage() const {
   return sink_.IsBrowser() && sink_.GetRequestQuery() != "data";
 }
 
-// The page's links to files have that query, too, and people copy them or open them in new tabs.
+// The page's links to files have that query, too, and people copy these links or open them in new
+// tabs.
 bool GetProcessor::WantsPageOrFile() const {
   return WantsPage() || sink_.GetAsker() == Asker::AddressBar;
 }
@@ -31,11 +32,11 @@ bool GetProcessor::HasCredentials() const {
 
 bool GetProcessor::NeedsAuthorization(const std::string& path) {
   const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
-  // A file manager that only calls itself a browser may copy files of these names.
+  // Some file managers call themselves browsers, and may copy files with these names.
   const bool isBrowser = WantsPage() && sink_.GetAsker() != Asker::Program;
   if (Str::EqualsNoCase(path, "/robots.txt")) {
-    // This is for search engines, which have no log-in. A user's client would obey it, and copy
-    // nothing.
+    // robots.txt is for search engines, which have no log-in. A program of a user, such as wget,
+    // would obey it and copy nothing.
     if (!HasCredentials()) page_ = "/.config/robots.txt";
   } else if (WantsPage() && path == "/") {
     page_ = AnonymousFileSystem::kIndexPage;

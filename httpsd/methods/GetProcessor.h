@@ -5,7 +5,7 @@
 #include "server/vfs/DirectoryReader.h"
 
 // GET and HEAD: a file or one range of it, the listing of a directory, or a page of the browser
-// client. Nothing is read ahead of the connection.
+// client. No more is read than the connection takes.
 class GetProcessor final : public RequestProcessor {
  public:
   explicit GetProcessor(IRequestProcessorSink& sink) : RequestProcessor(sink) {}
@@ -21,9 +21,9 @@ class GetProcessor final : public RequestProcessor {
   void ProcessData(HttpData& data) override;
   bool IsHead() const { return !sink_.IsBodyAllowed(); }
   bool WantsPage() const;
-  bool WantsPageOrFile() const;  // but no listing, nor an error in XML
-  bool HasCredentials() const;   // whatever they are worth
-  bool OpenPage();               // false: the client has the refusal; so for ChooseRange
+  bool WantsPageOrFile() const;  // whether a listing or an error in XML is of no use to the client
+  bool HasCredentials() const;   // whether the client has sent any, right or wrong
+  bool OpenPage();               // false after a refusal was sent; so does ChooseRange
   void OpenFile();
   Status OpenSpeedTest();
   void SendOpenFailure(const Status& failure);
@@ -34,11 +34,11 @@ class GetProcessor final : public RequestProcessor {
   // ---- Files. ----
   void BeginFile();
   std::string GetEntityTag() const;
-  bool IsCopyCurrent() const;  // the one that the client has
+  bool IsCopyCurrent() const;  // whether the client's copy is
   bool ChooseRange();
   void SendRangeNotSatisfiable();
   HttpPacket CreateFilePacket();
-  void ReadWhole(IFileHandle& file);      // if it is small, and wanted as a whole
+  void ReadWhole(IFileHandle& file);      // if it is small and no range is asked for
   IBuffer* ReadBlock(IFileHandle& file);  // at next_; null for a failure
   void SendBlocks();
 
@@ -47,17 +47,17 @@ class GetProcessor final : public RequestProcessor {
   void SendEntries();
   void AddEntry(const DirectoryEntry& entry);
 
-  std::optional<std::string> page_;  // the anonymous file that answers, by its path
+  std::optional<std::string> page_;  // the path of the anonymous file that answers
   bool hasBegun_ = false;
   SSH2::SftpAttrib attributes_{6};
 
   bool isPartial_ = false;
   bool hasShrunk_ = false;
   uint64_t next_ = 0, end_ = 0, blockSize_ = 0;
-  // They take turns: each was written before it is needed again.
+  // They take turns: each has been sent before it is used again.
   VUnknownPointer<IBuffer> blocks_[IRequestProcessorSink::kMostWritesInFlight];
   size_t blockCount_ = 0;
-  const IBuffer* whole_ = nullptr;  // the one that goes with the head
+  const IBuffer* whole_ = nullptr;  // the small file that goes with the head
 
   std::optional<DirectoryReader> directory_;
   const DirectoryListing* listing_ = nullptr;

@@ -25,7 +25,7 @@ constexpr uint64_t kSmallFile = 15 * 1024;  // with its head one TLS record
 
 using Stretch = std::pair<uint64_t, uint64_t>;  // from the first byte to one past the last
 
-// What the file has of the ranges, those that touch as one.
+// The ranges as far as the file has them. Ranges that touch become one.
 std::vector<Stretch> FitToFile(const std::vector<HttpByteRange>& ranges, uint64_t size) {
   std::vector<Stretch> stretches, merged;
   for (const HttpByteRange& range : ranges) {
@@ -66,7 +66,7 @@ void GetProcessor::BeginFile() {
   if (whole_) body = {static_cast<const char*>(whole_->GetData()), whole_->GetDataLength()};
   next_ += body.size();
   sink_.SendResponseHeader(std::move(packet), body);
-  // A small file is logged once the write has ended, so that its client needn't wait for that.
+  // A small file is closed once it has been sent, so that the client needn't wait for the log.
   if (!whole_) SendBlocks();
 }
 
@@ -127,7 +127,7 @@ HttpPacket GetProcessor::CreateFilePacket() {
   // client.
   if (!page_ || sink_.GetRequestQuery() == "download") {
     const std::string shown = page_ ? *page_ : file_calls::ToClient(path_);
-    // wget takes what stands behind an apostrophe for the name.
+    // wget would take what stands behind an apostrophe for the name.
     packet.SetHeader(
         Group::Entity, "Content-Disposition",
         "attachment; filename*=UTF-8''" + PercentEncode(GetLastComponent(shown), "!-._~"));
@@ -154,7 +154,8 @@ void GetProcessor::SendBlocks() {
     if (!sink_.CanSend()) return;
     IBuffer* const block = ReadBlock(static_cast<IFileHandle&>(*handle_));
     if (hasShrunk_) {
-      // The file has shrunk. The handle would count it as downloaded, as it was read to its end.
+      // The file has become shorter. As it was read to its end, the handle would count a complete
+      // download.
       handle_->SuppressTriggers();
       if (!page_) GetFiles().FireFileTrigger(false, VString(path_), msg::HandleClosedAbnormally);
     }

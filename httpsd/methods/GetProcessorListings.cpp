@@ -12,9 +12,9 @@
 // Sending the listing of a directory, in chunks.
 
 void GetProcessor::BeginListing() {
-  // Other web servers redirect, too. Otherwise lftp takes the folder for a file, and writes into
-  // the one above. It would complete an address that begins with "/" with the user's password, and
-  // print it.
+  // As other web servers do. Without it lftp takes the folder for a file, and writes into the one
+  // above. The address is relative: lftp would complete one that begins with "/" with the user's
+  // password, and print it.
   if (IsHead() && !sink_.IsBrowser() && !path_.ends_with('/')) {
     HttpPacket packet = CreateResponsePacket(http_status::kMovedPermanently);
     packet.SetHeader(HttpPacket::Group::General, "Location",
@@ -23,7 +23,8 @@ void GetProcessor::BeginListing() {
   }
   path_ = std::string(StripTrailingSlashes(path_));
   listing_ = sink_.IsBrowser() ? &kXmlListing : &kHtmlListing;
-  // Without a time: mirrors would take the list for unchanged although files in it have changed.
+  // Without a time: mirrors would take the list for unchanged although files in the folder have
+  // changed.
   HttpPacket packet = CreateResponsePacket(http_status::kOk);
   packet.SetContentType(listing_->contentType);
   packet.SetHeader(HttpPacket::Group::General, "Transfer-Encoding", "chunked");

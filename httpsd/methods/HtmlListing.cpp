@@ -5,8 +5,8 @@
 #include "httpsd/text/XmlWriter.h"
 #include "server/vfs/FileCalls.h"
 
-// Names stay readable, but for what would lead elsewhere or can't stand in the page. A browser
-// takes a backslash for "/", and drops a blank at the end.
+// Only what would lead elsewhere or can't stand in a page is encoded, so that names stay readable.
+// A browser takes a backslash for "/", and drops a blank at the end.
 static std::string MakeLinkTarget(std::string_view path) {
   std::string target;
   const VUnicodeString name = VFileNameFromPeer(path);

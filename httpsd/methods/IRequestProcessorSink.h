@@ -9,7 +9,7 @@
 class AnonymousFileSystem;
 class VirtualFileSystem;
 
-// The connection, as the processor of one of its requests sees it. It outlives its processors.
+// What the processor of a request sees of the connection, which outlives it.
 class IRequestProcessorSink : public virtual IReportingSink {
  public:
   // ---- The request. ----
@@ -19,7 +19,7 @@ class IRequestProcessorSink : public virtual IReportingSink {
   // ---- Who asks. ----
   // False: the client has the refusal. `done` may be called at once or later.
   virtual void ValidateAuthorization(std::function<void(bool)> done) = 0;
-  virtual bool IsTokenInvalid() = 0;                      // it brought a token that no log-in has
+  virtual bool IsTokenInvalid() = 0;                      // whether its token belongs to no log-in
   virtual std::optional<uint32_t> GetIdleTimeout() = 0;   // in seconds, if one applies
   virtual VirtualFileSystem& GetVirtualFileSystem() = 0;  // without roots before a log-in
   virtual AnonymousFileSystem& GetAnonymousFileSystem() = 0;
@@ -28,13 +28,15 @@ class IRequestProcessorSink : public virtual IReportingSink {
   // Traces the head and sends it with its body. `more` bytes of the body go out in the same write.
   virtual void SendResponseHeader(HttpPacket packet, std::string_view more = {}) = 0;
   virtual void SendBuffer(IBuffer* buffer) = 0;
-  // Not closing, and fewer than kMostWritesInFlight are still to be written. They end in order.
+  // Whether the connection stays open and fewer than kMostWritesInFlight buffers are still to be
+  // sent. Buffers are sent in their order.
   static constexpr size_t kMostWritesInFlight = 4;
   virtual bool CanSend() const = 0;
-  virtual void AbortResponse() = 0;    // closes once what was sent is written
+  virtual void AbortResponse() = 0;    // closes the connection behind what is still to be sent
   virtual void RequestFinished() = 0;  // the answer is complete: calls the processor's End
 
-  // Between these nothing is read, and no other call reaches the processor.
+  // Between these two calls nothing is read from the client, and no other call reaches the
+  // processor.
   virtual void HoldInput() = 0;
   virtual void ReleaseInput() = 0;
 

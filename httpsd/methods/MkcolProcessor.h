@@ -2,7 +2,7 @@
 
 #include "httpsd/methods/RequestProcessor.h"
 
-// MKCOL: one directory, in one that exists.
+// MKCOL: creates one directory, whose parent must exist.
 class MkcolProcessor final : public RequestProcessor {
  public:
   // The browser client's request has a body: the form that asks for the directory.

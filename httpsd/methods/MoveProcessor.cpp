@@ -25,13 +25,14 @@ void MoveProcessor::ProcessData(HttpData&) {
   if (sourceIsDirectory_ && LiesWithin(destination_, path_)) {
     return Refuse(MakeMessage(msg::DestinationWithinSource));
   }
-  // A link would take the place of the very file that it stands for.
+  // The source is a link to the destination, and would replace its own target.
   if (destinationExists_ && path_ != destination_ && LiesWithin(path_, destination_)) {
     return RefuseOverwrite();
   }
 
   uint32_t flags = overwrite_ ? +rename_flag::kOverwrite : 0;
-  // Somebody may put something there meanwhile.
+  // If the destination was empty or missing, only an empty directory may be replaced: another
+  // client may have put files there since.
   const bool replacesTree = destinationExists_ && mayReplaceTree_;
   if (overwrite_ && sourceIsDirectory_ && !replacesTree) flags |= rename_flag::kNative;
   const Status moved = file_calls::Rename(files, path_, destination_, flags);

@@ -13,10 +13,10 @@ class MultiStatus : public XmlWriter {
 
   MultiStatus();
 
-  // Up to the address.
+  // Writes a response up to its address.
   void OpenResponse(std::string_view path, bool isDirectory,
                     const NamedProperties::Namespaces& declared = {});
-  // Up to the status.
+  // Writes the properties that have this status.
   void OpenPropStat(HttpStatus status, const std::function<void()>& writeProperties,
                     const NamedProperties::Namespaces& declared = {});
 

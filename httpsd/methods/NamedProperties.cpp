@@ -2,7 +2,7 @@
 
 #include "httpsd/methods/MultiStatus.h"
 
-// Those that one declaration rules point to one text, which may be long.
+// Properties that one declaration of a prefix rules share its text, which may be long.
 static bool IsSame(std::string_view a, std::string_view b) {
   return (a.data() == b.data() && a.size() == b.size()) || a == b;
 }

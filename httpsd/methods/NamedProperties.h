@@ -17,7 +17,7 @@ class NamedProperties {
   using Namespaces = std::map<std::string, std::string>;
   const Namespaces& GetNamespaces() const { return namespaces_; }
   const std::string& GetElements() const { return elements_; }
-  // More text than any client needs. Then some are missing here.
+  // Whether the client has named more than any needs. Then some are missing here.
   bool AreTooMany() const { return declaredLength_ + elements_.size() > kLargest; }
 
  private:

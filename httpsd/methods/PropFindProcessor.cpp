@@ -8,7 +8,8 @@
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/FileCalls.h"
 
-// While those below it are read, the rest of its batch waits: deep trees would fill the memory.
+// Other entries of a batch wait while the folders among them are read. With large batches, deep
+// trees would fill the memory.
 PropFindProcessor::Folder::Folder(VirtualFileSystem& files, HandlePointer directory,
                                   const std::string& itsPath, size_t depth)
     : path(itsPath),
@@ -21,7 +22,7 @@ void PropFindProcessor::ProcessRequest(const XmlNode* root) {
   if (request_->NamesTooMany()) return RefuseTooMany();
 
   SSH2::SftpAttrib attributes(6);
-  // A client whose user may only upload still looks at what it has sent.
+  // Clients look at what they have uploaded, also where the user may not read.
   Status status = file_calls::Stat(GetFiles(), path_, attributes);
   if (status) {
     request_->AddResponse(answer_, file_calls::ToClient(path_), attributes);
@@ -64,7 +65,7 @@ Status PropFindProcessor::AddNextMember() {
 Status PropFindProcessor::AddMember(const std::string& path, const SSH2::SftpAttrib& attributes) {
   SSH2::SftpAttrib target(6);
   const SSH2::SftpAttrib* const shown = FindListedAttributes(GetFiles(), path, attributes, target);
-  // Below a linked folder the tree might begin anew.
+  // A linked folder isn't entered: it may lie above the link, and the tree would have no end.
   const bool mustEnter = IsDirectory(attributes) && GetDepth() != 1;
   if (mustEnter && folders_.size() > kDeepestTree) return Status(ELOOP);
   const Status entered = mustEnter ? Enter(path) : Status();
@@ -78,7 +79,7 @@ Status PropFindProcessor::AddMember(const std::string& path, const SSH2::SftpAtt
   return {};
 }
 
-// It isn't empty: clients would delete what they have of it.
+// A failure, as the folder isn't empty: clients would delete what they have of it.
 void PropFindProcessor::AddClosedFolder(const std::string& path) {
   answer_.OpenResponse(file_calls::ToClient(path), /*isDirectory=*/true);
   answer_.AddElement("D:status", FormatStatusLine(http_status::kForbidden));

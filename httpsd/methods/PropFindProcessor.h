@@ -34,5 +34,5 @@ class PropFindProcessor final : public PropertyProcessor {
   void LogFailure(const std::string& path, const Status& status);
 
   std::optional<PropFindRequest> request_;
-  std::deque<Folder> folders_;  // that are being read, each within the one before it
+  std::deque<Folder> folders_;  // being read, each within the one before it
 };

@@ -20,8 +20,8 @@ struct Resource {
 
 struct Property {
   std::string name;
-  std::string (*getText)(const Resource&);     // null for the kind, which is an element
-  bool (*isThere)(const Resource&) = nullptr;  // null where no file lacks it
+  std::string (*getText)(const Resource&);     // null for the resource type, which is an element
+  bool (*isThere)(const Resource&) = nullptr;  // null if every file has it
 };
 
 const Property kProperties[] = {

@@ -6,11 +6,12 @@
 #include "httpsd/methods/MultiStatus.h"
 #include "ssh/sftp/SftpAttrib.h"
 
-// The properties that a PROPFIND asks for. Those that the server has are all read from the file; it
-// stores none. Most file systems don't tell when a file was created, and not every file has a tag.
+// The properties that a PROPFIND asks for. The server stores none: all that it has are read from
+// the file. Most file systems don't tell when a file was created, and not every file has a tag.
 class PropFindRequest {
  public:
-  // Nothing for a request that breaks the rules. No element at all asks for all.
+  // Nothing for a request that breaks the rules. A request without elements asks for all
+  // properties.
   static std::optional<PropFindRequest> Parse(const XmlNode* root);
   bool NamesTooMany() const { return unknown_.AreTooMany(); }
 

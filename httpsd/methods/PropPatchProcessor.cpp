@@ -6,7 +6,7 @@
 #include "httpsd/text/HttpDate.h"
 #include "server/vfs/FileCalls.h"
 
-// To set or to remove: removing the time is setting it to no date.
+// The properties to set and those to remove. Removing the time is setting it to no date.
 static std::optional<std::vector<const XmlNode*>> ListProperties(const XmlNode& update) {
   std::vector<const XmlNode*> properties;
   for (const XmlNode& change : update.children) {
@@ -67,7 +67,7 @@ void PropPatchProcessor::Apply(const std::vector<const XmlNode*>& properties) {
   report(SetLastModified(times) ? http_status::kOk : http_status::kForbidden, times);
 }
 
-// Of several dates the last one stays, and none counts beside one that can't be read.
+// The last of several dates counts, and none if one of them can't be read.
 bool PropPatchProcessor::SetLastModified(const std::vector<const XmlNode*>& dates) {
   std::optional<int64_t> time;
   for (const XmlNode* date : dates) {

@@ -6,7 +6,8 @@
 #include "httpsd/message/HttpMessages.h"
 
 static constexpr size_t kPieceSize = 32 * 1024;
-// It is sent with its length, and only once it is whole: until then a failure can be told.
+// An answer up to this length is sent whole and with its length: until then a failure can still be
+// told.
 static constexpr size_t kLongestWhole = 256 * 1024;
 
 void PropertyProcessor::ProcessData(HttpData& data) {
@@ -16,8 +17,8 @@ void PropertyProcessor::ProcessData(HttpData& data) {
   if (!body) return SendContinue(data);
   const bool isLong = body->size() > kPieceSize;
   ProcessDocument(std::move(*body));
-  // The tree took many times the length of the body, and the heap would keep that for as long as
-  // the connection lasts.
+  // The XML tree took many times the length of the body, and the heap would keep that memory for as
+  // long as the connection lasts.
   if (isLong) malloc_trim(0);
 }
 
@@ -54,7 +55,7 @@ Status PropertyProcessor::SendMultiStatus() {
   return {};
 }
 
-// Until so much waits to be sent, or to the end.
+// Adds to the answer until this much waits to be sent, or to the end.
 Status PropertyProcessor::Fill(size_t length) {
   while (HasMore() && answer_.GetWrittenLength() < length) {
     if (const Status status = AddMore(); !status) return status;

@@ -17,7 +17,7 @@ class PropertyProcessor : public RequestProcessor {
   virtual void ProcessRequest(const XmlNode* root) = 0;  // null for a body without elements
 
   void RefuseMalformed(uint32_t messageId);
-  void RefuseTooMany();  // properties
+  void RefuseTooMany();  // too many properties
 
   // Sends `answer_` and all that AddMore adds to it. After a failure nothing was sent.
   Status SendMultiStatus();

@@ -13,7 +13,7 @@ void PutProcessor::ProcessData(HttpData& data) {
   Status status = WriteDataToFile(data, data.Peek().size(), offset_);
   if (status && !data.IsBodyConsumed()) return;
   const bool isNew = static_cast<IFileHandle&>(*handle_).IsNew();
-  // With the tag the client knows that what it has sent is current.
+  // The tag tells the client which version it has sent.
   SSH2::SftpAttrib attributes(6);
   const bool hasTag = status && file_calls::Stat(*handle_, attributes);
   if (status) status = CloseHandle();  // some file systems find out only now that they are full
@@ -52,7 +52,7 @@ void PutProcessor::RefuseHeader(const IReportMessageParams& message, std::string
 
 void PutProcessor::Fail(uint32_t messageForLog, const Status& status) {
   sink_.Log(topic::kHttps, messageForLog, path_, status.GetReport());
-  // Clients then make its folder, and try again.
+  // At a 409 clients create the folder, and try again.
   sink_.SendError(status.GetId() == ENOENT ? MakeMessage(msg::DestinationParentMissing, "created")
                                            : status.GetReport(),
                   "The resource you requested could not be created.");

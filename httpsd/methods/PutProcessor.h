@@ -9,7 +9,7 @@ class PutProcessor final : public RequestProcessor {
 
  private:
   void ProcessData(HttpData& data) override;
-  bool Open();  // false: the client has the refusal
+  bool Open();  // false after a refusal was sent
   void RefuseHeader(const IReportMessageParams& message, std::string_view title, AfterError after);
   void Fail(uint32_t messageForLog, const Status& status);
 

@@ -29,7 +29,7 @@ void RequestProcessor::ProcessAuthorized(const std::string& path, HttpData& data
   sink_.ReleaseInput();
 }
 
-// The file system would take any other for one within the home directory, or end it early.
+// The file system would look for a path without "/" in the home directory, and end one at a NUL.
 bool RequestProcessor::IsPathValid(std::string_view path) const {
   return path.starts_with('/') && path.find('\0') == path.npos;
 }

@@ -7,22 +7,22 @@
 // Carries out one request, and gives it one answer. Each method is a class derived from this.
 class RequestProcessor : public VUnknown<IUnknown> {
  public:
-  // Once the head is there, and again whenever more has come. The work begins when the request is
-  // authorized. A path that doesn't begin with "/", or holds a NUL, is refused.
+  // Called once the head is there, and again whenever more of the body has come. The work begins
+  // when the request is authorized. A path that doesn't begin with "/", or holds a NUL, is refused.
   void Process(const std::string& path, HttpData& data);
   // The same for a request that is authorized already.
   void ProcessAuthorized(const std::string& path, HttpData& data);
-  // A write has ended: there may be room for more of a long answer.
+  // Called when a buffer has been sent: there may be room for more of a long answer.
   virtual void ContinueResponse() {}
-  // The request is over, by an answer or with the connection: a file that is still open is recorded
-  // as failed, and nothing more is done.
+  // Called when the request has been answered or the connection has ended. A file that is still
+  // open is recorded as failed, and nothing more is done.
   virtual void End();
   bool HasEnded() const { return hasEnded_; }
 
-  // For the head of the answer; error pages get none of them.
+  // These go into the head of the answer, but not into that of an error page.
   void AddResponseHeader(std::string name, std::string value);
   void AddCookie(std::string_view name, std::string_view value);
-  void AddTokenCookie(std::string_view token);  // an empty one takes it away
+  void AddTokenCookie(std::string_view token);  // an empty one deletes the cookie
 
  protected:
   explicit RequestProcessor(IRequestProcessorSink& sink) : sink_(sink) {}
@@ -33,25 +33,26 @@ class RequestProcessor : public VUnknown<IUnknown> {
 
   VirtualFileSystem& GetFiles() const { return sink_.GetVirtualFileSystem(); }
   std::wstring GetUserName() const;     // for the log
-  std::optional<int> GetDepth() const;  // 0 or 1; nothing is infinity
+  std::optional<int> GetDepth() const;  // 0 or 1; none for «infinity»
 
   // ---- Answering. ----
   HttpPacket CreateResponsePacket(HttpStatus status, bool allowInline = false);
   void SendContinue(HttpData& data);     // if the client waits for it
-  void SendResponse(HttpPacket packet);  // and Finish
+  void SendResponse(HttpPacket packet);  // and calls Finish
   void SendEmptyResponse(HttpStatus status, const std::string& entityTag = {});
   void SendChunk(std::string_view text);  // of a chunked answer, which an empty one ends
-  void Finish();    // the work is done: closes the handle as a success, and ends the request
-  void BreakOff();  // the head promised more: only the end of the connection can tell the client
+  void Finish();                          // closes the handle as a success, and ends the request
+  // Ends the connection: after a head that has promised more, only that tells the client.
+  void BreakOff();
 
   // ---- The file or directory that the request works on. ----
-  bool CheckConditions();  // of a request that changes it; false: refused
+  bool CheckConditions();  // of a request that changes it; false after a refusal was sent
   void RefuseCondition();
   // Fails with msg::ConditionNotMet if the file isn't as the request demands.
   Status OpenForWriting(const std::string& path, uint32_t openFlags, bool isAllOrNothing);
   // Writes the first bytes of data.Peek() and takes them, also after a failure.
   Status WriteDataToFile(HttpData& data, size_t count, uint64_t& offset);
-  // As a success, if no reason is given. An upload isn't one before this has succeeded.
+  // As a success, if no reason is given. An upload has succeeded only once this has.
   Status CloseHandle(uint32_t reason = 0);
 
   IRequestProcessorSink& sink_;

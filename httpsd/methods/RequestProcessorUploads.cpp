@@ -8,7 +8,8 @@
 
 // The file that a request writes.
 
-// Of a folder, other servers say only that it can't be opened, or that the user may not.
+// When a folder is opened as a file, other servers say only that it can't be opened or that the
+// user may not.
 static bool IsRemoteFolder(VirtualFileSystem& files, const std::string& path) {
   VirtualFileSystem::RealPath at;
   SSH2::SftpAttrib attributes(6);
@@ -17,7 +18,7 @@ static bool IsRemoteFolder(VirtualFileSystem& files, const std::string& path) {
          IsDirectory(attributes);
 }
 
-// The conditions are asked of the file once it is open, as others may change it before.
+// The conditions are checked once the file is open, as other clients may change it before.
 static OpenRequest MakeOpenRequest(const HttpHeaders& headers, uint32_t flags,
                                    bool isAllOrNothing) {
   OpenRequest request{.flags = flags | open_flag::kBlockWrite,

@@ -2,8 +2,8 @@
 
 #include "server/vfs/FileSystemHandle.h"
 
-// A file that is on no disk, for the browser client's speed test: a pattern of letters that goes on
-// from read to read, whatever their offsets. No transfer is recorded.
+// The file of the browser client's speed test, which is on no disk: a pattern of letters that goes
+// on from read to read, whatever their offsets. No transfer is recorded.
 class SpeedTestHandle final : public IFileHandle {
  public:
   static constexpr std::string_view kPrefix = "/MarvossSpeedTest/";  // the size follows

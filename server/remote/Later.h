@@ -5,8 +5,9 @@
 #include "Library/VUtils/loop/VSelector.h"
 #include "server/vfs/CompletionWaiter.h"
 
-// Wraps a completion so that it runs from the remote loop's queue. One that ran within the dispatch
-// of a reply could wait for the next reply, which the transport can't read before it has returned.
+// Wraps a completion so that it runs from the remote loop's queue. If it ran while a reply is
+// dispatched, the caller could wait there for the next reply, which the transport can't read before
+// that returns.
 template <class... Results>
 std::function<void(Results...)> Later(std::function<void(Results...)> done) {
   return [done = std::move(done)](Results... results) mutable {

@@ -15,7 +15,7 @@ namespace {
 
 // Sends its questions together: about the folder and the last name, then about a link's target.
 struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
-  // The sink for one more answer, of which `keep` takes what it needs.
+  // Returns the sink for one more answer, from which `keep` takes what it needs.
   auto Expect(auto keep) {
     ++unanswered;
     return [self = shared_from_this(), keep](const SftpReport& report, const auto& value) {
@@ -39,7 +39,8 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     const VString directory = VGetDirectoryPart(path);
     Resolve(root, realRoot);
     Resolve(IsPathWithin(root, directory) ? root : directory, realFolder);
-    // Failures are left to the request: the name may be new, or the server may only take uploads.
+    // Failures of these two are left to the request that follows: the name may be new, or the
+    // server may only take uploads.
     const VString name(WithoutSlash());
     channel->LStat(name, 0, Expect([this](const SftpReport&, const auto& found) {
                      isLink = found && found->type == SftpFileType::SymbolicLink;
@@ -57,14 +58,14 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
 
     if (IsPathWithin(root, path)) return done({}, path);
     if (!IsPathWithin(realFolder, realRoot)) return done(Status(ENOENT), {});
-    // Another root may show that folder, too, with other rights.
+    // Another root of the user may show the folder to which the link leads, with other rights.
     const bool isElsewhere = lastName == LastName::Placed &&
                              !IsPathWithin(NormalizePath(MovePath(realFolder, realRoot, root)),
                                            NormalizePath(VGetDirectoryPart(path)));
     if (isElsewhere) return done(Status(EACCES), {});
     const bool isItself = lastName != LastName::Followed && !HasSlash();
     if (isLink ? isItself : !IsFollowedUnseen()) return done({}, path);
-    // Of a link to nothing, some servers give the name itself.
+    // For a link to nothing, some servers resolve the path to the link itself.
     channel->Stat(path, 0,
                   Expect([this](const SftpReport& report, const auto&) { KeepFailure(report); }));
     Resolve(path, realTarget);
@@ -79,8 +80,8 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     done({}, HasSlash() ? realTarget + VString("/") : realTarget);
   }
 
-  // Some servers follow links in each request, LSTAT and REMOVE too, and only REALPATH shows it.
-  // One that resolves nothing but folders gives the path of a file as it was asked.
+  // Some servers follow links even in LSTAT and REMOVE, and only REALPATH shows it. Other servers
+  // resolve folders alone, and answer with the path of a file as it was asked.
   bool IsFollowedUnseen() const {
     VString name;
     VSplitPath(path, name);

@@ -19,6 +19,6 @@ class LinkRequest final : public VUnknown<SSH2::ISftpChannelSink> {
 
   VString link_, target_;
   const bool symbolic_;
-  StatusCompletion done_;  // until it was called
+  StatusCompletion done_;  // empty once it was called
   SSH2::SftpChannelPointer channel_;
 };

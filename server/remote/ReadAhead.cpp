@@ -27,7 +27,7 @@ struct ReadAhead::Block {
   const RemoteTrafficPointer traffic;
   const uint64_t offset;
   uint32_t length;
-  bool isEarly = false;  // asked for before the read that gets to it
+  bool isEarly = false;  // asked for before the client's read got there
   std::optional<Status> answer;
   std::vector<uint8_t> data;
   VFileTime arrived = 0;
@@ -52,7 +52,7 @@ void ReadAhead::Drop(uint64_t start, uint64_t end) {
   if (first == blocks_.end()) return;
   blocks_.erase(first, blocks_.end());
   if (!reader_) return;
-  ahead_ = 0;  // the server gets this before the change
+  ahead_ = 0;  // the server gets the new request before the change
   Ask();
 }
 
@@ -71,13 +71,13 @@ void ReadAhead::Read(std::span<uint8_t> buffer, uint64_t offset, Completion<size
   if (age > kLongestUse) blocks_.clear();
   if (!isInSequence || age > kLongestUse) {
     ahead_ = 0;
-  } else if (age < kSoon) {  // else the reader is the slower one
+  } else if (age < kSoon) {  // else the client reads more slowly than the server answers
     ahead_ = std::min(std::max(2 * ahead_, buffer.size()), RemoteTraffic::kMostReadAheadOfFile);
   }
   Serve();
 }
 
-// How long the bytes that are wanted next have been here.
+// For how long the bytes that the client reads next have been here.
 uint64_t ReadAhead::GetAge() const {
   const bool isHere = !blocks_.empty() && blocks_.front()->answer;
   return isHere ? VGetElapsedSince(blocks_.front()->arrived) : 0;
@@ -105,9 +105,9 @@ void ReadAhead::Serve() {
   reader.done(status, count);
 }
 
-// Leaves either nothing, or first the block with the answer for the reader.
+// Drops blocks until the first one holds what is read next, or none is left.
 void ReadAhead::DropUseless() {
-  // Where an early request met the end of the file, there may be more by now.
+  // If an early request met the end of the file, more may have been written there since.
   const auto last = std::ranges::find_if(blocks_, [&](const auto& block) {
     return block->isEarly && block->IsShort() && block->offset < reader_->GetEnd();
   });
@@ -158,7 +158,7 @@ void ReadAhead::OnAnswer(Block& block, const SSH2::SftpReport& report,
   });
 }
 
-// Up to the reader's end, or to where a block ends the reading.
+// Whether all is here up to the end of the read, or up to a block that ends early.
 bool ReadAhead::IsAnswered() const {
   for (const auto& block : blocks_) {
     if (!block->answer) return false;

@@ -6,24 +6,26 @@
 #include "server/vfs/Status.h"
 #include "ssh/sftp/client/SftpChannel.h"
 
-// Reads a remote file. While it is read in sequence, ever more of what follows is asked for early.
+// Reads a remote file. While the client reads it in sequence, ever more of what follows is asked
+// for early.
 //
-// What was read ahead is handed out once, and within a second. It never tells where the file ends.
+// Bytes that were read ahead are handed out once, and within a second. They never tell where the
+// file ends.
 class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
  public:
   static constexpr uint64_t kUnknownSize = UINT64_MAX;
 
-  // `size` only says where reading ahead is of no use.
+  // `size` is only a hint where reading ahead ends.
   ReadAhead(SSH2::SftpHandlePointer file, RemoteTrafficPointer traffic, uint64_t size);
   ~ReadAhead();
 
-  // Call before a request that changes these bytes of a file. Other handles may have the same file
-  // open, under any name: what they have read ahead of those bytes is dropped.
+  // To be called before a request that changes these bytes of a file. Other handles may have the
+  // same file open, under any name: all of them drop what they have read ahead there.
   static void OnChange(const RemoteTraffic& traffic, uint64_t start, uint64_t end = UINT64_MAX);
 
-  // Completes at once when the bytes are here. A read that is still waiting is cancelled.
+  // Completes at once if the bytes are here. An earlier read that still waits is cancelled.
   void Read(std::span<uint8_t> buffer, uint64_t offset, Completion<size_t> done);
-  void Close();  // the buffer of a waiting read isn't touched any more
+  void Close();  // a waiting read no longer touches its buffer
 
  private:
   struct Block;

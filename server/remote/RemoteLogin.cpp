@@ -73,7 +73,7 @@ bool RemoteLogin::GetRemoteAddress(VString* host, uint16_t* port) {
 }
 
 // The daemon's compressions, but "none" first: the client's order decides, and zlib is far slower
-// than the line between two servers.
+// than the connection between two servers.
 AlgorithmLists RemoteLogin::GetAlgorithmLists() {
   VArray<VString> compressions;
   VSplitString(VString(config_->Compressions).c_str(), compressions, ',');

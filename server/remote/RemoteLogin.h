@@ -29,8 +29,8 @@ class RemoteLogin final : public VUnknown<Interface::RemoteLogin> {
               std::shared_ptr<const KovelConfig> config, const RemoteRootLog& log);
 
   void Connect(const VUnicodeString& product);
-  // At once; the owner hears no more. What the server hasn't got yet, it still gets, unless that is
-  // to be discarded.
+  // Ends the connection at once, and the owner isn't called any more. What is still to be sent is
+  // sent, unless `discardsRest` is set.
   void Close(bool discardsRest);
   SSH2::IPacketPump& GetPacketPump() const { return transport_->GetPacketPump(); }
 

@@ -38,7 +38,7 @@ void RemoteOutage::ForgetAll() {
   UseTable([](Entries& entries) { entries.fill({}); });
 }
 
-// With another password the log-in is another one.
+// The password counts, too: with another one the log-in may succeed.
 RemoteOutage::RemoteOutage(const VirtualRoot::Remote& settings) {
   const std::wstring_view password = settings.password;
   const auto secret = ComputeSha256(

@@ -4,7 +4,7 @@
 #include "server/session/LogAllowance.h"
 #include "server/vfs/VirtualDirectory.h"
 
-// What the connection of one remote root logs: its course in the daemon's log, and the transport's
+// Logs for the connection of one remote root: its course in the daemon's log, and the transport's
 // traces in daily files of the root's own, in a folder of its name within the log folder.
 class RemoteRootLog {
  public:

@@ -45,7 +45,7 @@ void RemoteSftpDirectoryHandle::GetNextEntries(size_t count, EntriesCompletion d
   Proceed();
 }
 
-// About what an entry takes: any of its texts may be as long as the server likes.
+// The size of an entry, roughly. The server decides how long its texts are.
 static size_t GetSize(const DirectoryEntry& entry) {
   constexpr size_t kFixedPart = 32;
   const SftpAttrib& attributes = entry.attributes;
@@ -60,7 +60,7 @@ static size_t GetMemory(const DirectoryEntry& entry) {
   return sizeof entry + GetSize(entry);
 }
 
-// Hands out what is there, and asks for more.
+// Hands out the entries that have come, and asks the server for more.
 void RemoteSftpDirectoryHandle::Proceed() {
   constexpr size_t kMostKept = 128 << 10;
   if (!directory_) end_ = Status(EBADF);
@@ -79,14 +79,15 @@ void RemoteSftpDirectoryHandle::Proceed() {
   });
 }
 
-// Whoever walks a tree joins these names to paths, which must stay within the directory.
+// Clients and the server's own walks through trees join these names to paths, which must stay
+// within the directory.
 static bool IsName(std::string_view name) {
   return !name.empty() && name.find('/') == name.npos && name.find('\0') == name.npos &&
          (name == ".." || !ClimbsByBackslash(name));
 }
 
-// No file system has longer names. Clients of SFTP end their connection at a reply that is much
-// longer than a batch of those, with accounts beside them.
+// No file system has longer names. SFTP clients end their connection at a reply that is much longer
+// than a batch of such names with their accounts.
 static bool HasRealLength(const SftpName& found) {
   constexpr size_t kLongest = 1024;
   const SftpAttrib& attributes = found.attributes;
@@ -94,7 +95,7 @@ static bool HasRealLength(const SftpName& found) {
 }
 
 void RemoteSftpDirectoryHandle::OnNames(const SftpReport& report, std::vector<SftpName> names) {
-  // Some callers keep all names, or don't return before the end: a listing must have one.
+  // A server could send entries without end, and some callers keep them all.
   constexpr size_t kLongestListing = 256 << 20, kSizeOfBarrenBatch = 1 << 20;
   isReading_ = false;
   if (!directory_) return;

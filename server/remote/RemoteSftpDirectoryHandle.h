@@ -5,7 +5,7 @@
 #include "server/vfs/IVirtualRootBackEnd.h"
 #include "ssh/sftp/client/SftpChannel.h"
 
-// A directory of a remote root. Once its listing is begun, it is read ahead of the caller.
+// A directory of a remote root. Once the client has begun to list it, the listing is read ahead.
 class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
  public:
   // `path` is as `backEnd` takes it.
@@ -35,8 +35,8 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   const VString path_;
   SSH2::SftpHandlePointer directory_;  // while it is open
   bool isReading_ = false;
-  size_t listed_ = 0;  // about the bytes so far
-  size_t kept_ = 0;    // those of `entries_`
+  size_t listed_ = 0;  // the size of all entries so far, roughly
+  size_t kept_ = 0;    // the memory that `entries_` takes
   Status end_;         // why there are no further entries
   std::deque<DirectoryEntry> entries_;
   std::deque<PendingEntriesRequest> pending_;

@@ -9,16 +9,17 @@
 #include "server/vfs/VirtualFileSystem.h"
 #include "ssh/sftp/client/SftpClientMessages.h"
 
-// Megabytes may still be on a slow line. A server that falls silent loses its connection.
+// Over a slow connection, megabytes may still be on their way. A server that falls silent loses its
+// connection long before.
 static constexpr std::chrono::hours kLongestFlush{1};
 
-// Only the number is kept for the log, and a server's own words would be missing in the text.
+// The log keeps only the number of a failure, and that of a server's own text says nothing.
 uint32_t RemoteSftpFileHandle::GetLoss(const Status& status) const {
   return status.GetId() == msg::SftpServerFailure ? EIO : status.GetId();
 }
 
 // The server may have opened the file for more than was asked, and so for more than the root's
-// rights allow: what the handle can do is decided here.
+// rights allow. So this handle decides what the client can do.
 RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpHandlePointer file,
                                            const OpenRequest& request, uint64_t size,
                                            RemoteTrafficPointer traffic)
@@ -43,7 +44,7 @@ void RemoteSftpFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Coun
   reads_->Read(buffer, position_.value_or(offset),
                [this, self = Self::Retain(this), counting, done = std::move(done)](
                    Status status, std::optional<size_t> count) {
-                 // What was written before isn't in these bytes.
+                 // After a failed write, these bytes lack what the client has written.
                  if (!writes_->GetFailure()) {
                    status = writes_->GetFailure();
                    count.reset();
@@ -71,8 +72,9 @@ void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uin
   writes_->Write(data, offset, std::move(done));
 }
 
-// The server would put the next piece right behind one that it has refused, and nobody could cut it
-// off there: others append to the file, too. So each waits for the answer to the one before.
+// When the server refuses a piece, it would put the next one in its place, and as other clients
+// append to the file, too, nobody could cut that off. So each piece waits for the answer to the one
+// before.
 void RemoteSftpFileHandle::Append(std::shared_ptr<std::vector<uint8_t>> data, size_t from,
                                   uint64_t offset, StatusCompletion done) {
   const auto rest = SSH2::SSHPacket::Bytes(*data).subspan(from);
@@ -127,7 +129,7 @@ void RemoteSftpFileHandle::SendAttributes(const SSH2::SftpAttrib& attributes,
   if (file_->IsClosed()) return done(Status(EBADF));
   traffic_->Flush();
   if (attributes.Has(SSH2::sftp_attr::kSize)) {
-    // The file would be as long as if all had come.
+    // After a lost write, the file would look as long as if all had come.
     const Status& written = writes_->GetFailure();
     if (!written && attributes.size > 0) return done(written);
     ReadAhead::OnChange(*traffic_, attributes.size);
@@ -155,7 +157,8 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   return status;
 }
 
-// Clients who go on behind a broken upload ask for its size. Those of SFTP know what has failed.
+// An FTPS or HTTPS client that resumes a broken upload asks for the size of the file, so the file
+// must end where the first lost write begins. SFTP clients know which writes have failed.
 Status RemoteSftpFileHandle::SettleStream() {
   const bool isStream =
       owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && !appendsStream_;
@@ -170,7 +173,7 @@ Status RemoteSftpFileHandle::SettleStream() {
   return written;
 }
 
-// What lies behind this upload is a piece of another one.
+// If the file is longer than this upload, somebody else writes it, and it isn't cut.
 void RemoteSftpFileHandle::CutAt(const WriteBehind::Gap& gap) {
   SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
   const Status known =
@@ -194,6 +197,6 @@ Status RemoteSftpFileHandle::CloseOnServer() {
   writes_->Confirm(writing.GetCompletion());
   const Status closed = closing.Wait(), written = writing.Wait();
   if (!settled || !written) return settled ? written : settled;
-  // Only the answer to the close says that the server keeps what it was sent.
+  // Only its answer to the close says that the server keeps what it was sent.
   return isLost && canWrite_ ? Status(msg::SftpChannelClosed) : closed;
 }

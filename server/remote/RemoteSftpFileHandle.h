@@ -4,8 +4,9 @@
 #include "server/remote/WriteBehind.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
 
-// An open file of a remote root. A write that has completed may still fail: later reads and writes
-// then do, until Confirm or Close has told. When the connection is lost, the handle stays dead.
+// An open file of a remote root. A write that has completed may still fail on the server: then
+// later reads and writes fail, until Confirm or Close has told the client. When the connection is
+// lost, the handle stays dead.
 class RemoteSftpFileHandle final : public IFileHandle {
  public:
   // `file` was opened as `request` says, and had `size` bytes then.

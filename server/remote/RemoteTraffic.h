@@ -13,7 +13,8 @@ struct RemoteTraffic {
   static constexpr size_t kMostWrittenBehind = 4 << 20;
   static constexpr size_t kMostReadAheadOfFile = 4 << 20, kMostReadAhead = 16 << 20;
 
-  // Before any other request, which must not overtake the bytes that a file is still gathering.
+  // To be called before any other request, which must not overtake the bytes that a file is still
+  // gathering.
   void Flush() {
     if (const auto send = std::exchange(sendGathered, {})) send();
   }

@@ -46,8 +46,8 @@ void SftpVirtualRootConnection::Submit(QueuedRequest request) {
     traffic_->Flush();
     return request({});
   }
-  // An ending session connects no more: one that still walks a tree would wait for a dead server
-  // with each of its files, and hardly ever end.
+  // An ending session doesn't connect again: if it still walks through a tree, it would wait for a
+  // dead server at each file.
   if (files_->GetSession().IsEnding()) return request(Status(ECANCELED));
   if (state_ == RemoteRootState::Idle && outage_.Get() == RemoteOutage::Kind::Refusal) {
     return request(Status(msg::RemoteServerAway));
@@ -69,7 +69,8 @@ void SftpVirtualRootConnection::EndQueued(bool wasProbing, const Status& failure
   for (const QueuedRequest& request : std::exchange(queue_, {})) Submit(request);
 }
 
-// Of the log-in. Some servers end the connection after the first wrong password.
+// Whether the server has refused the log-in. Some servers end the connection after the first wrong
+// password.
 static bool IsRefusal(const VReportMessageParams& reason) {
   constexpr uint32_t kRefusals[] = {msg::NoLoginMethodLeft, msg::DisconnectNoMoreAuthMethods,
                                     msg::DisconnectIllegalUserName};
@@ -123,10 +124,10 @@ void SftpVirtualRootConnection::StartFileSystem() {
   log_.Log(topic::kFiles, msg::RemoteFilesStarting);
   state_ = RemoteRootState::OpeningFileSystem;
   ticker_->SetPause(1);
-  // In an SFTP client's own version nothing is lost in translation.
+  // With the SFTP version that the client speaks, nothing is lost in translation.
   SSH2::SftpChannelOptions options;
-  options.window = 2 * RemoteTraffic::kMostReadAhead;  // more than that would be unasked for
-  options.tracesLooks = false;  // there are several for each request, and they would fill the log
+  options.window = 2 * RemoteTraffic::kMostReadAhead;  // no more is ever asked for
+  options.tracesLooks = false;                         // the checks of links would fill the log
   if (files_->GetProtocol() == VirtualFileSystem::Protocol::Sftp) {
     options.requestedVersion =
         VString(std::to_string(std::max(files_->GetAttributeVersion(), kOldestVersion)));
@@ -160,7 +161,8 @@ bool SftpVirtualRootConnection::IsProbeDue() const {
          VGetElapsedSince(heard_) > kLongestPause * kFileTimeSecond;
 }
 
-// Firewalls forget a connection that is idle, and then drop what it sends without a word.
+// Asks the server for a sign of life. Firewalls forget an idle connection, and then drop what it
+// sends without a word.
 void SftpVirtualRootConnection::Probe() {
   state_ = RemoteRootState::Probing;
   secondsWaited_ = 0;
@@ -191,7 +193,7 @@ void SftpVirtualRootConnection::OnTick() {
   }
   secondsWaited_ = isWaiting ? secondsWaited_ + 1 : 0;
   SetSilent(secondsWaited_ >= kPatienceOfListings);
-  // A new connection is soon there for what waits behind a probe.
+  // Requests that wait behind a probe are better off with a new connection, which is there soon.
   const bool isHeldUp = state_ == RemoteRootState::Probing && !queue_.empty();
   const int patience = files_->GetSession().IsEnding() ? kPatienceAtTheEnd
                        : isHeldUp                      ? kPatienceWithProbe
@@ -233,11 +235,12 @@ void SftpVirtualRootConnection::Drop(const VReportMessageParams& reason) {
   const Status failure = ToFailure(reason);
   const RemoteRootState last = std::exchange(state_, RemoteRootState::Idle);
   ticker_->Stop();
-  // What still arrived after its failure was told could change what has been stored since.
+  // A request that has been reported as failed must not reach the server later: it could change
+  // what has been stored since.
   const bool isGivenUp = channel_ && channel_->HasOutstandingRequests();
   if (const auto channel = std::move(channel_)) channel->Close();
   if (const auto login = std::move(login_)) login->Close(/*discardsRest=*/isGivenUp);
   EndQueued(last == RemoteRootState::Probing, failure);
-  // When this root's own session has ended, the others still have to try.
+  // If this root's own file system has ended, the others still have to try the log-in.
   if (last == RemoteRootState::Connecting) OnLoginTried(files_ ? failure : Status());
 }

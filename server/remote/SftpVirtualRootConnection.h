@@ -15,11 +15,11 @@ class SftpVirtualRootConnection : public IVirtualRootBackEnd,
 }  // namespace Interface
 
 // The back end of a root that lies on another SFTP server. It connects at the first request, and
-// anew at the first one after a failure; requests wait for that in their order. A server that
-// doesn't connect or answer within a minute loses its connection, which fails all requests;
-// once the session is ending, it has a few seconds and isn't connected again. An idle connection is
-// probed twice a minute, and what is asked for meanwhile goes through a new one if it is dead. A
-// log-in that was refused isn't repeated for some minutes, by no session.
+// again at the first request after a failure; requests wait for the connection in their order. If
+// the server doesn't connect or answer within a minute, the connection is closed and all requests
+// fail; an ending session waits a few seconds only, and doesn't connect again. An idle connection
+// is probed twice a minute. If it is dead, new requests go through a new one. After a refused
+// log-in, no session repeats it for some minutes.
 //
 // Completions run from the queue of the remote loop.
 class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRootConnection> {
@@ -79,23 +79,24 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   void OnChannelClosed(const VReportMessageParams& error) override;
 
   void Submit(QueuedRequest request);
-  // Calls `send` with the path as the server has it and with the completion, unless that has to be
-  // told of a failure first. No path that leaves the root gets that far.
+  // Calls `send` with the path as the server has it and with the completion. A path that leaves the
+  // root fails before that.
   template <class... Values, class Send>
   void Submit(const VString& path, LastName lastName,
               std::function<void(const Status&, Values...)> done, Send send);
   template <class... Values, class Send>
   void Locate(VString path, LastName lastName, std::function<void(const Status&, Values...)> done,
-              Send send);  // the same for a further path, when the channel is ready
+              Send send);  // the same for a second path, when the channel is ready
   Status CheckWritten(const VString& there) const;
   bool IsCommonRoot(const VString& there) const;
-  LastName GetPlaced() const;  // for a file that gets another name, or a further one
+  LastName GetPlaced() const;  // for a file that gets a new name
   void CompleteQueued(const Status& status);
-  // After a loss. What waited for a probe was never sent, and is submitted again.
+  // After the connection is lost. Requests that waited for a probe were never sent, and are
+  // submitted again.
   void EndQueued(bool wasProbing, const Status& failure);
   void StartTransport();
-  // Roots that log in alike let one of them try it first: its failure is that of all, and counts
-  // once on the server.
+  // Of several roots with the same log-in, one tries it first. If that fails, all fail, and the
+  // server counts one failure.
   bool IsSameLoginUnderWay() const;
   void OnLoginTried(const Status& outcome);
   void StartFileSystem();
@@ -113,7 +114,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   const VUnicodeString product_;
   RemoteRootLog log_;
   const RemoteOutage outage_;
-  bool isSilent_ = false;  // as the other sessions know
+  bool isSilent_ = false;  // and the other sessions know it
   RemoteRootState state_ = RemoteRootState::Idle;
   std::vector<QueuedRequest> queue_;
   VUnknownPointer<RemoteLogin> login_;

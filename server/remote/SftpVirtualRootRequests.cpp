@@ -47,7 +47,7 @@ void SftpVirtualRootConnection::Locate(VString path, LastName lastName,
              });
 }
 
-// Version 3 has only "failure" for a name that is taken, which callers must tell from the rest.
+// In version 3, a name that is taken is only a "failure", which callers must tell from others.
 static SftpChannel::StatusSink ExplainTaken(const SftpChannelPointer& channel, const VString& path,
                                             StatusCompletion done) {
   if (channel->GetVersion() > 3) return ToStatusSink(std::move(done));
@@ -59,12 +59,12 @@ static SftpChannel::StatusSink ExplainTaken(const SftpChannelPointer& channel, c
   };
 }
 
-// The name may be that of a link's target now.
+// Links have been followed, so the name may be another than the client's.
 Status SftpVirtualRootConnection::CheckWritten(const VString& there) const {
   return files_->CheckNewName(FromServerPath(*channel_, there), msg::CreateFile);
 }
 
-// By a link, too. Its mode is everybody's.
+// Also when a link leads to the root. Its mode is that of all who share it.
 bool SftpVirtualRootConnection::IsCommonRoot(const VString& there) const {
   return IsPathWithin(*knownRoot_, there) && !IsPersonalPath(settings_.directory);
 }
@@ -158,7 +158,8 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
     const bool keepsFolders = wanted.SetsAccess() && !files_->MayChangeFolders(/*areLocal=*/false);
     const bool setsGroupId = wanted.Has(sftp_attr::kPermissions) && wanted.permissions & S_ISGID;
     if (!setsGroupId && !keepsFolders) return change(wanted);
-    // A folder hands on its group, and may be another's.
+    // On a folder, the bit only hands on the folder's group, and clients may set it. The folder may
+    // also be another user's root.
     channel_->LStat(there, sftp_attr::kPermissions,
                     [=](const SftpReport& report, const auto& found) {
                       if (!found) return answer(ToStatus(report));
@@ -203,7 +204,8 @@ void SftpVirtualRootConnection::GetSpaceAvailable(const VString& path, Completio
 
 // ---- Names. ----
 
-// A link may lead into another root of the user, where other rights hold.
+// Where the user has several roots on the server, a link may lead into another one with other
+// rights.
 LastName SftpVirtualRootConnection::GetPlaced() const {
   const auto isHere = [this](const VirtualDirectory& root) {
     return !root.isLocal && root.remote.IsOnServerOf(settings_);
@@ -258,7 +260,7 @@ void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& t
         const Status allowed = CheckWritten(file);
         allowed ? create(file) : answer(allowed);
       };
-      // The server's system may follow a link, whatever was looked at here.
+      // The server may follow a link when it makes the hard link, although LSTAT was asked before.
       return Locate(target, LastName::Followed, answer, [=, this](const VString& file, auto) {
         if (GetPlaced() != LastName::Placed) return createAllowed(file, answer);
         Locate(FromServerPath(*channel_, file), LastName::Placed, answer, createAllowed);

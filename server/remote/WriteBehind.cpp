@@ -50,7 +50,8 @@ void WriteBehind::Send(Bytes data, uint64_t offset) {
                             });
 }
 
-// A file that waited for the answers to others would never hear of them.
+// The limit counts for all files together. A file without requests under way never waits, as no
+// answer would wake it.
 bool WriteBehind::HasRoom() const {
   return !failure_ || isAnswered_.empty() ||
          traffic_->writtenBehind <= RemoteTraffic::kMostWrittenBehind;
@@ -67,7 +68,7 @@ void WriteBehind::OnAnswer(uint64_t request, const SSH2::SftpReport& report, uin
     gap_.OnWritten(offset, offset + size);
   } else {
     gap_.OnLost(offset, offset + size);
-    // Callers take the end of a file for the end of a transfer.
+    // Callers would take "end of file" for the end of a transfer.
     const bool isEnd = report.GetExtraValue() == SSH2::SSH_FX_EOF;
     if (failure_.Succeeded()) failure_ = isEnd ? Status(EIO) : ToStatus(report);
   }
@@ -92,7 +93,8 @@ void WriteBehind::AnswerWaiting() {
   while (!waiting_.empty() && waiting_.front().requests <= settled_) {
     const StatusCompletion done = std::move(waiting_.front().done);
     waiting_.pop_front();
-    // Once everybody knows of a failure, writing may go on: the disk may have room again.
+    // Once all callers have been told of a failure, writing may go on: the disk may have room
+    // again.
     const bool isOver = waiting_.empty() && isAnswered_.empty();
     done(isOver ? std::exchange(failure_, {}) : failure_);
   }

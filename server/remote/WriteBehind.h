@@ -7,8 +7,8 @@
 #include "server/vfs/WriteGap.h"
 #include "ssh/sftp/client/SftpChannel.h"
 
-// Writes to a remote file without waiting for each answer. The first failure ends all later writes
-// until somebody has been told of it.
+// Writes to a remote file without waiting for each answer. After the first failure all writes fail,
+// until a caller has been told of it by Confirm.
 class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
  public:
   WriteBehind(SSH2::SftpHandlePointer file, RemoteTrafficPointer traffic)
@@ -22,12 +22,12 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
     Send(data, offset);
   }
   // Completes once all that was written has been answered, with the first failure. That may also be
-  // one of a later write that was under way.
+  // the failure of a later write.
   void Confirm(StatusCompletion done);
   const Status& GetFailure() const { return failure_; }
   uint64_t GetBytesConfirmed() const { return confirmed_; }
-  // What lies behind the first failed write, up to the end of all that was sent: a disk may be full
-  // for a moment, and then takes the later ones, or a part of one.
+  // From the first failed write to the end of all that was sent. A disk may be full for a moment
+  // only, and then it takes later writes, or a part of one.
   struct Gap {
     uint64_t begin, end;
   };
@@ -53,15 +53,15 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
 
   const SSH2::SftpHandlePointer file_;
   const RemoteTrafficPointer traffic_;
-  // Clients' writes arrive in pieces of any size. Those of one turn of the loop are joined, and all
-  // while this many requests are under way: for each small one, sshd copies whatever waits there.
+  // Clients write in pieces of any size. Pieces that come in one turn of the loop are joined, and
+  // so are all while this many requests are under way: sshd is slow with many small ones.
   static constexpr size_t kMostUnjoined = 8;
   std::vector<uint8_t> gathered_;
   uint64_t gatheredOffset_ = 0;
   bool isFlushQueued_ = false;
   // The requests under way, which a server may answer in any order.
   std::deque<bool> isAnswered_;
-  uint64_t settled_ = 0;    // requests before those
+  uint64_t settled_ = 0;    // requests before isAnswered_
   uint64_t confirmed_ = 0;  // bytes
   Status failure_;
   WriteGap gap_;

@@ -14,7 +14,8 @@ VString PathToClient(const VString& path) {
 VString PathFromUserLocale(const VString& path) {
   if (!HasUserLocale()) return path;
   std::string native;
-  // What his locale lacks would be listed as another name. With a NUL every operation refuses it.
+  // A character that the user's locale lacks would be replaced, and the name would be another
+  // file's. With a NUL every operation refuses the path.
   if (const UserLocaleScope scope; !ToSystemPath(path, native)) return path + VString("\0", 1);
   return FromSystemPath(native);
 }

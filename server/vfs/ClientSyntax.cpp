@@ -8,7 +8,7 @@
 
 static constexpr size_t kNowhere = std::string_view::npos;
 
-// ".." in `rest` stops at the root.
+// Puts `rest` below the root, which ".." in it never leaves.
 static Status JoinToRoot(std::string_view alias, std::string_view rest, VString& out) {
   const VString root = NormalizePath(VString("/") + VString(alias));
   if (root == "/") return Status(msg::PathSyntaxIncorrect);
@@ -20,7 +20,7 @@ bool ClientSyntax::IsNetworkPath(std::string_view path) const {
   return hasNetworkPaths && path.size() > 3 && path.starts_with("//");
 }
 
-// Finds the last name that stands for a root.
+// Splits the path behind its last name that stands for a root.
 bool ClientSyntax::SplitAtRoot(std::string_view path, std::string_view& alias,
                                std::string_view& rest) const {
   bool isFound = false;

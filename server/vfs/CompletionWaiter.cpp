@@ -7,7 +7,7 @@
 #include "server/interfaces/RunAs.h"
 
 VSelector& GetRemoteLoop() {
-  // For the whole life of the process, as its own loop.
+  // It lives as long as the process, as the session's loop does.
   static VSelector& loop = *new VSelector(GetSelector());
   return loop;
 }

@@ -28,14 +28,14 @@ static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path,
     const Deletion deletion = IsDirectory(entry->attributes)
                                   ? DeleteByPaths(files, member, depth + 1)
                                   : Deletion{DeleteFile(files, member).status, member};
-    // Somebody else may have deleted it meanwhile.
+    // Another user may have deleted the member meanwhile.
     if (!deletion.status && deletion.status.GetId() != ENOENT) return deletion;
   }
   return {reader.GetEndStatus(), path};
 }
 
-// Some servers describe what a link leads to in its place. A folder is first deleted as if it were
-// empty: what may not be deleted mustn't be emptied either.
+// Some servers describe a link as the folder that it leads to. A folder is first deleted as if it
+// were empty: if the user may not delete it, its members must stay, too.
 static Deletion DeleteByPaths(VirtualFileSystem& files, const std::string& path, int depth) {
   if (file_calls::IsLink(files, path)) return {DeleteFile(files, path).status, path};
   const Status alone = file_calls::DeleteDirectory(files, path);
@@ -59,7 +59,7 @@ Deletion Deletion::Run(VirtualFileSystem& files, std::string_view path) {
   SSH2::SftpAttrib attributes(6);
   if (const Status found = file_calls::LStat(files, name, attributes); !found) return {found};
   if (IsDirectory(attributes)) return DeleteTree(files, name);
-  // A client may name a link to a directory like one.
+  // Clients may put a "/" behind a link to a directory.
   if (path.ends_with('/') &&
       !(file_calls::Stat(files, name, attributes) && IsDirectory(attributes))) {
     return {Status(ENOENT)};

@@ -2,8 +2,8 @@
 
 #include "server/vfs/VirtualFileSystem.h"
 
-// The entries of an open directory, one by one. It closes the handle. Trees may take hours: with
-// the session the reading ends.
+// Reads the entries of an open directory one by one, and closes its handle at the end. A tree may
+// take hours: reading ends with the session.
 class DirectoryReader {
  public:
   using Filter = std::function<bool(std::string_view name)>;  // whether the entry is wanted
@@ -17,8 +17,8 @@ class DirectoryReader {
   DirectoryReader(const DirectoryReader&) = delete;
   DirectoryReader& operator=(const DirectoryReader&) = delete;
 
-  const DirectoryEntry* Next();  // it is there until the next call; null at the end
-  Status GetEndStatus() const;   // a failure when that end was not the directory's
+  const DirectoryEntry* Next();  // valid until the next call; null at the end
+  Status GetEndStatus() const;   // success at the directory's end, else why the reading stopped
 
  private:
   const IClientSession& session_;
@@ -30,5 +30,6 @@ class DirectoryReader {
   Status status_;
 };
 
-// Walks through trees end here with ELOOP: mounts can make a cycle, and each level holds a handle.
+// Walks through deeper trees fail with ELOOP: mounts can make a cycle, and each level holds a
+// handle.
 inline constexpr int kDeepestTree = 256;

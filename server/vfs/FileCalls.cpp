@@ -90,11 +90,12 @@ static Status OpenAsFile(VirtualFileSystem& files, std::string_view path, OpenRe
 
 Status Open(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
             HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin) {
-  // Most are files, and each look at a path costs two changes of identity.
+  // Most paths lead to files, and each look at a path costs two changes of identity. So it is
+  // opened as a file first.
   const Status opened = OpenAsFile(files, path, request, handle, attributes, begin);
   if (opened) return opened;
   if (const Status status = Stat(files, path, attributes); !status) return status;
-  // It may be open to others by now, with another size.
+  // The attributes are those of the path, which may be another file by now.
   if (!IsDirectory(attributes)) return opened;
   VUnknownPointer<IDirectoryHandle> directory;
   const Status status = OpenDirectory(files, path, directory);
@@ -123,7 +124,8 @@ Status DeleteFile(VirtualFileSystem& files, std::string_view path, std::wstring&
 VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at) {
   if (files.IsRemoteRoot(at.root)) (void)files.FindCanonicalPath(at);  // a missing name stays
   if (at.root) return at.GetTarget();
-  // Outside the roots the file system hasn't looked. The last name may be missing.
+  // For an unrestricted user the file system hasn't followed the links. The last name may be
+  // missing.
   VString name, folder = at.path;
   if (Realpath(files, folder)) return folder;
   folder = VSplitPath(at.path, name);
@@ -131,7 +133,8 @@ VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at) {
 }
 
 bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path) {
-  // Only the file system knows all the ways to write one: other servers take a backslash for "/".
+  // Only the file system knows all the ways to write a root's path: other servers take a backslash
+  // for "/".
   VirtualFileSystem::RealPath at;
   return path == "/" || (files.VirtualToRealPath(VString(path), at) && files.IsRootItself(at));
 }

@@ -2,12 +2,12 @@
 
 #include "server/vfs/VirtualFileSystem.h"
 
-// The file system's operations for callers that wait for the answer, one after the other. Paths are
-// virtual ones. After a failure, what is returned in an argument is as it was.
+// The file system's operations for callers that wait for each answer. Paths are virtual ones. After
+// a failure, the arguments for results are as they were.
 namespace file_calls {
 
-// A client's path as the file system knows it: without dots and doubled slashes, and in the
-// encoding that the user has chosen for his names. What he is shown goes the other way.
+// A client's path as the file system knows it: without dots and doubled slashes, and decoded as the
+// user's locale says. ToClient is the way back.
 std::string FromClient(std::string_view path);
 std::string ToClient(std::string_view path);
 
@@ -17,25 +17,25 @@ Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& a
 Status LStat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes);
 Status SetStat(VirtualFileSystem& files, std::string_view path, const SSH2::SftpAttrib& attributes);
 Status Realpath(VirtualFileSystem& files, VString& path);
-// Also on servers that describe its target in its place.
+// Also on servers that describe a link's target in its place.
 bool IsLink(VirtualFileSystem& files, std::string_view path);
 Status CreateDirectory(VirtualFileSystem& files, std::string_view path,
                        const SSH2::SftpAttrib& attributes);
 
-// The handle is an IFileHandle, but for "/" above the roots, which opens as a directory.
+// The handle is an IFileHandle; for "/" above the roots, an IDirectoryHandle.
 Status CreateFile(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
                   HandlePointer& handle);
 Status OpenDirectory(VirtualFileSystem& files, std::string_view path,
                      VUnknownPointer<IDirectoryHandle>& directory);
-// Whichever it is; `request` is for a file, which must exist. `begin` is called with a local
-// file once the attributes are known, still in the identity that opened it.
+// Opens a file or a directory. `request` is for a file, which must exist. `begin` is called with a
+// local file once the attributes are known, still in the identity that opened it.
 using Beginning = std::function<void(IFileHandle&)>;
 Status Open(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
             HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin = {});
 
 Status DeleteDirectory(VirtualFileSystem& files, std::string_view path);
 Status Rename(VirtualFileSystem& files, std::string_view from, std::string_view to, uint32_t flags);
-// For EACCES, `reason` says whose permissions refused.
+// For EACCES, `reason` says whether the root's or the file system's permissions refused.
 Status DeleteFile(VirtualFileSystem& files, std::string_view path, std::wstring& reason);
 
 // Where the links of a path lead, as far as the user may ask.
@@ -49,12 +49,12 @@ bool IsOnOtherServer(const VirtualFileSystem& files, std::string_view path);
 Status Stat(FileSystemHandle& handle, SSH2::SftpAttrib& attributes);
 Status SetStat(FileSystemHandle& handle, const SSH2::SftpAttrib& attributes);
 
-// `holder` keeps the buffer, in which an answer that comes too late still finds its room.
+// `holder` owns the buffer, and is kept until the answer has come, even if that is too late.
 Status Read(IFileHandle& file, std::span<uint8_t> buffer, IUnknown& holder, uint64_t offset,
             IFileHandle::Counting counting, size_t& count);
 Status Write(IFileHandle& file, SSH2::SSHPacket::Bytes data, IUnknown& holder, uint64_t offset);
 
-// At most `count` of the next ones, which also come with a failure; the last ones with
+// Up to `count` further entries. Some may come with a failure, and the last ones with
 // msg::NoMoreFiles.
 Status GetNextEntries(IDirectoryHandle& directory, size_t count,
                       std::vector<DirectoryEntry>& entries);

@@ -49,7 +49,7 @@ static VReportMessageParams MakeTransferMessage(const FileTransfer& transfer,
   if (isDownload) message.AddFormattedInsert(L"%1!I64u!", transfer.bytesSent);
   const uint32_t loss = transfer.GetLoss(reason);
   if (loss == 0) return message;
-  // The protocols' own reasons say no more than that it broke off.
+  // A protocol's own reason says no more than that the transfer broke off.
   constexpr uint32_t kFirstMessage = 0x10000;
   const bool isExplained = loss != reason || loss < kFirstMessage;
   VReportMessageParams broken(isExplained ? msg::TransferFailed : msg::TransferIncomplete);
@@ -62,7 +62,8 @@ static bool HasTrigger(const std::shared_ptr<const KovelConfig>& config, Trigger
   return config && !config->GetTriggers(event).empty();
 }
 
-// Only a trigger at the session's end names them; that of a web session is the server's own.
+// Only a trigger at the end of a session lists the files. That of a web session is the daemon's
+// own.
 static bool AreTransfersListed(const IClientSession& session) {
   return HasTrigger(session.GetConfig(), TriggerEvent::Logout) ||
          HasTrigger(GetServerConfig(), TriggerEvent::Logout);
@@ -111,7 +112,7 @@ void FileSystemHandle::ReportTransfer(const FileTransfer& transfer, uint32_t rea
   }
 }
 
-// However the rest goes, an upload that has lost a part is no success.
+// An upload that has lost a part is no success, whatever the other writes do.
 void IFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                         StatusCompletion done) {
   WriteData(data, holder, offset,
@@ -162,7 +163,8 @@ void FileSystemHandle::AddSharing(const KovelConfig& config, OpenRequest& reques
   const uint32_t access = ExpandGenericAccess(request.access);
   const bool reads = access & file_access::kReadData;
   const bool writes = IsWriting(access);
-  // Who only asks for attributes may be somebody who can't write the file.
+  // A client that only asks for attributes may belong to a user who can't write the file, and must
+  // not lock it.
   if (sharing == kAlways || (sharing == kWithReaders && (reads || !writes))) return;
   request.flags |= open_flag::kBlockWrite | open_flag::kBlockDelete;
   if (writes) request.flags |= open_flag::kBlockRead;

@@ -15,8 +15,8 @@ class FileSystemHandle : public VUnknown<IUnknown> {
  public:
   virtual void Stat(uint32_t attributes, AttribCompletion done) = 0;
   void SetStat(SSH2::SftpAttrib attributes, StatusCompletion done);
-  // For a file, also logs the transfer and runs its triggers. `reason` is 0 for a normal close, or
-  // the message that says why the transfer was cut short.
+  // For a file, also logs the transfer and runs its triggers. `reason` is 0 if the client closes
+  // the file, else the message that says why the transfer was cut short.
   virtual Status Close(uint32_t reason) = 0;
 
   // The path that the log and triggers show; «host:22:/path» for a remote file.
@@ -33,17 +33,17 @@ class FileSystemHandle : public VUnknown<IUnknown> {
 
   // Converts the open flags of SFTP versions 3 and 4 into the request's flags and access.
   static Status TranslateOpenFlags(uint32_t flags, const KovelConfig& config, OpenRequest& request);
-  // What "Enable Sharing For SFTP Open" says of the request, whatever the version.
+  // Adds to the request what "Enable Sharing For SFTP Open" says, for all versions.
   static void AddSharing(const KovelConfig& config, OpenRequest& request);
 
  protected:
   explicit FileSystemHandle(VirtualFileSystem& owner);
   ~FileSystemHandle() override;
 
-  // SetStat, with what the client may set.
+  // The work of SetStat, without the attributes that the client may not set.
   virtual void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) = 0;
 
-  // Remembers the user whose identity is in force as the opener.
+  // Keeps the user whose identity is in force as the opener.
   void TakeUser();
   void RunAsOpener(const std::function<void()>& work) const;
   bool MayChangeAttributes() const { return mayChangeAttributes_; }
@@ -67,7 +67,7 @@ using HandlePointer = VUnknownPointer<FileSystemHandle>;
 // The completions of Stat, Read, Write and Hash run in the caller's identity.
 class IFileHandle : public FileSystemHandle {
  public:
-  enum class Counting { Transfer, None };  // None for reads that aren't the client's
+  enum class Counting { Transfer, None };  // None for reads of the server itself
 
   // Completes with the number of bytes read; `buffer` must stay valid until then. A read at the
   // end fails with msg::EndOfFile.
@@ -77,20 +77,21 @@ class IFileHandle : public FileSystemHandle {
   // The bytes, and their `holder`, which may be a view of a reused buffer, are valid during the
   // call only.
   void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset, StatusCompletion done);
-  // Completes once what was written is there, with the first failure that nobody was told of. A
-  // local file has told with each write.
+  // Completes once all that was written is stored, with the first failure that the client hasn't
+  // been told of. For a local file, each write has told its own.
   virtual void Confirm(StatusCompletion done) { done({}); }
-  // The same once it outlasts a power cut, as far as the disk or the other server can tell.
+  // The same once the data outlasts a power cut, as far as the disk or the other server can tell.
   virtual void Sync(StatusCompletion done) { Confirm(std::move(done)); }
-  // What Close does to a file that was opened with OpenRequest::keepsContent. To be called before
-  // its times are set or told, which this changes.
+  // Cuts off what the client hasn't written over, for a file that was opened with
+  // OpenRequest::keepsContent. Close does so, too. To be called before the file's times are set or
+  // told, which this changes.
   virtual Status CutOffRest() { return {}; }
-  // The client lacks some of what was read for him, though that was all of the file.
+  // Not all that was read has reached the client, though it was all of the file.
   void NoteUndelivered(uint32_t error) {
     transfer_.reachedEnd = false;
     transfer_.lastError = error;
   }
-  bool IsNew() const { return isNew_; }  // the open has made the file
+  bool IsNew() const { return isNew_; }  // whether the open has created the file
   void SetNew(bool isNew) { isNew_ = isNew; }
   bool HasBeenWritten() const { return hasWritten_ || transfer_.bytesReceived > 0; }
   // The digest of a range; a length of 0 means up to the end. A range that is empty or exceeds the
@@ -101,15 +102,15 @@ class IFileHandle : public FileSystemHandle {
  protected:
   using FileSystemHandle::FileSystemHandle;
 
-  // Write, with what the client may write.
+  // The work of Write.
   virtual void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                          StatusCompletion done) = 0;
-  // What the log says of a write that failed.
+  // The error that the log shows for a failed write.
   virtual uint32_t GetLoss(const Status& status) const { return status.GetId(); }
 
   FileTransfer transfer_;
   bool isNew_ = false;
-  bool hasWritten_ = false;  // where the count comes later
+  bool hasWritten_ = false;  // for remote files, whose bytes are counted at the end
 };
 
 struct DirectoryEntry {
@@ -117,7 +118,7 @@ struct DirectoryEntry {
   SSH2::SftpAttrib attributes;
 };
 
-// What a client sends who asks to be told of a directory's changes; only passed on.
+// What a client sends that asks to be told of a directory's changes. It is only passed on.
 struct WatchRequest {
   bool includesSubtree = false;
   uint32_t filter = 0, bufferSize = 0;
@@ -128,7 +129,8 @@ class IDirectoryHandle : public FileSystemHandle {
   virtual void Open(StatusCompletion done) = 0;
   // Called instead of Open. Local and virtual directories fail with msg::CallNotImplemented.
   virtual void WatchChanges(const WatchRequest& request, StatusCompletion done);
-  // The next entries, kUsualCount for a count of 0. The last batch comes with msg::NoMoreFiles.
+  // Completes with the next entries, kUsualCount for a count of 0. The last batch comes with
+  // msg::NoMoreFiles.
   static constexpr size_t kUsualCount = 50;
   virtual void GetNextEntries(
       size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) = 0;

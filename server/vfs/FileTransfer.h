@@ -6,7 +6,8 @@
 
 // What a client has done with a file that it has open, and whether it went well.
 struct FileTransfer {
-  // The open could make or empty the file, or something was written: an upload, even of 0 bytes.
+  // The open could create or empty the file, or the client has written something: an upload, even
+  // of 0 bytes.
   bool isUpload = false;
   bool canRead = false;
   uint64_t bytesReceived = 0, bytesSent = 0;
@@ -28,7 +29,8 @@ struct FileTransfer {
   uint32_t GetUploadError(uint32_t reason) const {
     return lostData ? lostData : !reachedEnd && lastError ? lastError : reason;
   }
-  // The same for its bytes alone: they may be there though a client could not change the mode.
+  // The same for the file's bytes alone: all may be there though the client couldn't change the
+  // mode.
   uint32_t GetLoss(uint32_t reason) const {
     return IsUpload() ? (lostData ? lostData : reason) : GetDownloadError(reason);
   }

@@ -7,21 +7,21 @@ struct OpenRequest {
   uint32_t flags = open_flag::kOpenExisting;
   uint32_t access = file_access::kReadData;
   SSH2::SftpAttrib attributes{6};  // of a file that is created
-  // Asked about a file that has the name already, before anything changes. It is asked once more,
-  // with null for no file, when a file that was written aside takes the place and the one there has
-  // changed meanwhile.
+  // Asked whether the present file may be replaced, before anything changes. A file that is written
+  // aside asks again when it takes the place, if another client has changed the present one
+  // meanwhile; null if that is gone.
   std::function<Status(const SSH2::SftpAttrib* present)> mayReplace = {};
-  // For clients that can't resume. A local file that is there keeps its content until the upload is
-  // whole; of a new one that breaks off, nothing is left.
+  // For clients that can't resume an upload. A present local file keeps its content until the
+  // upload is whole, and if the upload breaks off, a new file is deleted.
   bool isAllOrNothing = false;
-  // With kCreateTruncate: a local file keeps what it holds until that is written over, and its
+  // With kCreateTruncate: a local file keeps its content until the client writes over it, and the
   // close cuts off the rest. For clients that may be copying a file onto itself.
   bool keepsContent = false;
-  // To be read as a whole file. Fails with msg::FileBeingUploaded while an upload writes it.
+  // The client reads the whole file. Fails with msg::FileBeingUploaded while an upload writes it.
   bool isDownload = false;
   bool isResolved = false;  // set by the file system: the path must not contain a link
-  // Called with a local file as soon as it is open, in its opener's identity. What is done there
-  // needs no further change of identity.
+  // Called with a local file as soon as it is open, in its opener's identity, which spares a
+  // further change of identity.
   std::function<void(IFileHandle&)> whenOpen = {};
 };
 
@@ -30,17 +30,17 @@ enum : uint32_t { kOverwrite = 0x1, kAtomic = 0x2, kNative = 0x4 };
 }
 
 // The storage behind a virtual root: the local file system or another SFTP server. It takes real
-// paths in UTF-8 and checks no rights, which VirtualFileSystem has done. The local back end is
-// called in the user's identity, a remote one in the daemon's. The local paths of a confined user
-// arrive with their links resolved, and a link that appears in one afterwards fails the call.
+// paths in UTF-8 and checks no rights: VirtualFileSystem has done so. The local back end is called
+// in the user's identity, a remote one in the daemon's. For a user with roots, local paths arrive
+// with their links resolved, and a link that somebody puts there afterwards fails the call.
 class IVirtualRootBackEnd : public IUnknown {
  public:
-  virtual void Disconnect() {}                            // its file system ends
-  virtual bool IsKnownToBeAway() const { return false; }  // a listing needn't ask it
+  virtual void Disconnect() {}                            // the file system that it serves ends
+  virtual bool IsKnownToBeAway() const { return false; }  // then listings don't ask it
 
   virtual void CreateFile(const VString& path, OpenRequest request,
                           Completion<VUnknownPointer<IFileHandle>> done) = 0;
-  // Its Open is still to be called.
+  // Open isn't called yet.
   virtual void MakeDirectoryHandle(const VString& path,
                                    Completion<VUnknownPointer<IDirectoryHandle>> done) = 0;
 
@@ -62,7 +62,7 @@ class IVirtualRootBackEnd : public IUnknown {
   virtual void DeleteFile(const VString& path, StatusCompletion done) = 0;
   virtual void Rename(const VString& from, const VString& to, uint32_t flags,
                       StatusCompletion done) = 0;
-  // Of a symbolic link, `target` is the text.
+  // For a symbolic link, `target` is its text.
   virtual void CreateLink(const VString& link, const VString& target, bool symbolic,
                           StatusCompletion done) = 0;
   virtual void CopyFile(const VString& from, const VString& to, bool overwrite,

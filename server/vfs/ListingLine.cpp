@@ -53,7 +53,8 @@ VUnicodeString FormatListingLine(const VUnicodeString& name, const SftpAttrib& a
                                  uint32_t options) {
   std::wstring line;
   if (options & listing_line::kColumns) {
-    // FTP clients find the columns by the blanks between them, and directories have «domain users».
+    // FTP clients find the columns by the blanks between them, and groups may be called «domain
+    // users».
     const auto getAccount = [&](const VUnicodeString& account) {
       if (!attributes.Has(sftp_attr::kOwnerGroup)) return VUnicodeString(L"nobody");
       VUnicodeString name = SftpLocalName(account);

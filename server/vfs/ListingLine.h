@@ -7,7 +7,7 @@ enum : uint32_t {
   kColumns = 0x1,   // type and permissions, links, owner and group before the size
   kSlash = 0x2,     // behind the name of a directory
   kFullDate = 0x4,  // with year and time
-  kPlainDay = 0x8,  // «Jan  5», as ls has it, and not «Jan 05» as FTP's servers
+  kPlainDay = 0x8,  // «Jan  5», as ls writes it; else «Jan 05», as FTP servers do
 };
 }
 

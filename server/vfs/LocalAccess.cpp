@@ -24,7 +24,7 @@ std::string GetDescriptorPath(int descriptor) {
   return "/proc/self/fd/" + std::to_string(descriptor);
 }
 
-// Nothing when that fails.
+// Empty when that fails.
 std::string ReadDescriptorPath(int descriptor) {
   char path[PATH_MAX];
   const ssize_t length = readlink(GetDescriptorPath(descriptor).c_str(), path, sizeof path);
@@ -32,13 +32,13 @@ std::string ReadDescriptorPath(int descriptor) {
 }
 
 bool IsInProc(int descriptor, const struct stat& status) {
-  // Spares most files fstatfs, which is a round trip on a network file system.
+  // Most files need no fstatfs, which is a round trip on a network file system.
   if (major(status.st_dev) != 0 || status.st_blocks != 0) return false;
   struct statfs volume;
   return fstatfs(descriptor, &volume) == 0 && volume.f_type == PROC_SUPER_MAGIC;
 }
 
-// For a file in /proc: its first numeric name is this process or one of its threads.
+// For a file in /proc: whether a number in its path is this process or one of its threads.
 bool DescribesThisProcess(int descriptor) {
   const std::string path = ReadDescriptorPath(descriptor);
   if (path.empty()) return true;
@@ -55,7 +55,7 @@ bool DescribesThisProcess(int descriptor) {
 
 enum class Kind { Any, Regular };
 
-// For a file that must be a regular one.
+// For a file that isn't a regular one.
 int GetErrorForKind(const struct stat& status) {
   return S_ISDIR(status.st_mode) ? EISDIR : EINVAL;
 }
@@ -86,7 +86,7 @@ int OpenNameByName(std::string_view path, int flags, mode_t mode) {
                         : openat(folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
     int error = errno;
     close(folder);
-    // O_PATH opens a link itself, which only the caller's own O_NOFOLLOW asks for.
+    // With O_PATH a link itself may be open, which only a caller that gives O_NOFOLLOW wants.
     struct stat status;
     const bool mayBeLink = isLast && (flags & O_NOFOLLOW);
     if (opened != -1 && !mayBeLink && (fstat(opened, &status) != 0 || S_ISLNK(status.st_mode))) {
@@ -118,7 +118,7 @@ constexpr int kWithoutWaiting = O_NONBLOCK | O_NOCTTY;
 template <Links kLinks, Kind kKind>
 int OpenChecked(const char* path, int flags, mode_t mode) {
   const int descriptor = Open(path, flags & O_PATH ? flags : flags | kWithoutWaiting, mode, kLinks);
-  // A file that this call has made is a regular one, and lies nowhere in /proc.
+  // A file that this call has created is a regular one, and doesn't lie in /proc.
   const bool isNew = (flags & O_CREAT) && (flags & O_EXCL);
   if (descriptor == -1 || isNew) return descriptor;
   const int refusal = FindRefusal(descriptor, flags, kKind);
@@ -200,7 +200,7 @@ VString HeldName::GetPath() const {
 VString FindPresentPath(const VFile& file) {
   const std::string path = ReadDescriptorPath(file.GetDescriptor());
   if (!path.starts_with('/')) return {};
-  // The system adds this to the name of a deleted file. A client may do so, too.
+  // The system adds this to the path of a deleted file. But a client may have given such a name.
   struct stat opened, found;
   const bool isDeleted =
       path.ends_with(" (deleted)") &&

@@ -7,8 +7,8 @@
 #include "Library/VUtils/system/VFile.h"
 
 // Every local path that a client names is opened through here, and the system calls then work on
-// the descriptor. So they work on what was checked, whatever another process renames meanwhile.
-// Failures leave their cause in the last error.
+// the descriptor. So they work on the file that was checked, whatever another process renames
+// meanwhile. The last error tells why a call has failed.
 //
 // Nothing here blocks on a FIFO, which fails with ENXIO, and nothing reaches the session's own
 // directory in /proc, which would show the daemon's memory layout and descriptors.
@@ -19,18 +19,18 @@ enum class Links {
 };
 
 VFile::Opener GetOpener(Links links);
-// For regular files alone; others fail with EISDIR or EINVAL.
+// Only for regular files; others fail with EISDIR or EINVAL.
 VFile::Opener GetRegularFileOpener(Links links);
 
-// The same for the names in directories that are open. It follows no link, and spares the many
-// files of a tree system calls.
+// The same for names in an open directory. No link is followed. For the many files of a tree this
+// takes fewer system calls.
 class MemberOpener {
  public:
   // The descriptor, or -1.
   int Open(int folder, const char* name, int flags, struct stat& status);
 
  private:
-  dev_t harmless_ = 0;  // a volume that isn't /proc
+  dev_t harmless_ = 0;  // the number of a volume that isn't /proc
 };
 
 // An O_PATH descriptor of a file of any type.
@@ -46,7 +46,7 @@ class HeldFile {
 
   explicit operator bool() const { return descriptor_ != -1; }
   int GetDescriptor() const { return descriptor_; }
-  std::string GetPath() const;  // leads to the held file, for calls that take no such descriptor
+  std::string GetPath() const;  // a path to the held file, for calls that take no such descriptor
 
  private:
   int descriptor_ = -1;
@@ -59,11 +59,13 @@ class HeldName {
 
   explicit operator bool() const { return folder_ && !name_.empty(); }
   int GetFolder() const { return folder_.GetDescriptor(); }
-  // With the "/" that the path ended in: creating, deleting and renaming then need a directory.
+  // With the "/" that the path ended in: with it, creating, deleting and renaming only work on a
+  // directory.
   const char* GetName() const { return name_.c_str(); }
-  // Without it, for calls that would follow a link because of it.
+  // Without that "/", for calls that would follow a link because of it.
   std::string GetBareName() const { return name_.substr(0, name_.find('/')); }
-  // Where it lies by now: somebody may have renamed folders above it. Empty when nobody can tell.
+  // Where the name lies now: another process may have renamed folders above it. Empty if the system
+  // can't tell.
   VString GetPath() const;
 
  private:
@@ -71,14 +73,15 @@ class HeldName {
   std::string name_;
 };
 
-// The path that an open file has by now. Empty when it has been deleted under the name by which it
-// was opened, though it may have others.
+// The path that an open file has now. Empty if the name by which it was opened has been deleted,
+// though it may have other hard links.
 VString FindPresentPath(const VFile& file);
 
-// Whether two open folders, whose numbers are equal, are one. Some file systems hand on the numbers
-// of several disks below them. There a folder has one path, but a bind mount may show it elsewhere.
+// Whether two open folders with the same inode number are one. Some file systems show several disks
+// below them, whose numbers are the same. There a folder has one path, but a bind mount may show it
+// elsewhere.
 bool AreSameFolder(int a, int b);
 
-// Only a regular file is sure to end: /dev/zero would be hashed or copied for ever. False with
-// EISDIR or EINVAL.
+// Only a regular file is sure to end: /dev/zero would be hashed or copied for ever. False with the
+// last error EISDIR or EINVAL.
 bool IsRegularFile(const VFile& file);

@@ -52,8 +52,8 @@ Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntr
   return {};
 }
 
-// What holds a root is no business of its users: the number of customers, say, or the time when the
-// last one came.
+// A root's users aren't shown the folder that holds it: it could tell the number of customers, say,
+// or when the last one came.
 bool LocalDirectoryHandle::IsAtTop() const {
   VString above = VGetDirectoryPart(GetRealPath());
   return !owner_->RealToClientPath(above);

@@ -18,7 +18,7 @@
 
 // ---- Opening. ----
 
-// A file that is there is emptied later.
+// An existing file isn't emptied by the open, but later.
 static FileDisposition GetDisposition(uint32_t flags) {
   if (!IsCreating(flags)) return FileDisposition::OpenExisting;
   const bool mustBeNew = (flags & open_flag::kDispositionMask) == open_flag::kCreateNew;
@@ -50,7 +50,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
 
   std::string native;
   if (!ToSystemPath(path, native)) return Status::FromSystemResult(false);
-  // Version 6 means the permissions as they are, whatever the user's umask.
+  // With SFTP version 6, a client means the permissions as they are, whatever the user's umask.
   const bool isExact = hasMode && attributes.version >= 6;
   const mode_t mask = isExact ? umask(0) : 0;
   Status status = OpenFile(native.c_str(), access, request);
@@ -115,7 +115,7 @@ Status LocalFileHandle::ReadAt(std::span<uint8_t> buffer, uint64_t offset, Count
     const bool isRead = file_.ReadAt(buffer.data(), buffer.size(), offset, &count);
     status = Status::FromSystemResult(isRead && count > 0);
   };
-  // What a file in /proc or on a network file system yields depends on who reads it.
+  // What a file in /proc or on a network file system contains depends on who reads it.
   if (transfer_.canRead) RunWithOpenersUid(std::ref(read));
   if (counting == Counting::None) return status;
   transfer_.bytesSent += count;
@@ -144,7 +144,7 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t
                                 StatusCompletion done) {
   Status status = BeginWriting(offset);
   const auto write = [&] {
-    // A disk that fills up takes a part; the rest then fails.
+    // A disk that fills up takes a part, and the next write fails.
     while (!data.empty() && status) {
       size_t count;
       status = Status::FromSystemResult(file_.WriteAt(data.data(), data.size(), offset, &count));
@@ -170,7 +170,7 @@ void LocalFileHandle::Sync(StatusCompletion done) {
 
 Status LocalFileHandle::CutOffRest() {
   const auto end = std::exchange(end_, {});
-  // A file that nothing was written to still gets the time of its upload.
+  // A file of 0 bytes is cut, too, and so gets the time of its upload.
   if (!end || (*end > 0 && file_.GetSize() <= *end) || !IsRegularFile(file_)) return {};
   SSH2::SftpAttrib attributes(6);
   attributes.SetSize(*end);
@@ -224,7 +224,8 @@ void LocalFileHandle::Stat(uint32_t, AttribCompletion done) {
   done(status, status ? std::optional(std::move(attributes)) : std::nullopt);
 }
 
-// It would be as long as if all had come, and clients take that for whole.
+// After a lost write, the file would be as long as if all had come, and clients would take it for
+// whole.
 bool LocalFileHandle::WouldHideLoss(uint64_t size) const {
   return transfer_.gap.IsOpen() && size > file_.GetSize();
 }
@@ -242,7 +243,7 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
     }
   }
   if (status && hasSize) transfer_.gap.OnCut(attributes.size);
-  // An upload is whole without the mode and the times that it was to get.
+  // An upload is a success even if its mode or times can't be set.
   if (status || hasSize) transfer_.lastError = status.GetId();
   RunAsSelf([&] { done(status); });
 }
@@ -279,7 +280,7 @@ Status LocalFileHandle::TakePlaceOfReplaced() const {
   return TakePlace(file_, replaced_);
 }
 
-// Whether its path is another file's by now, or nobody's.
+// Whether its path leads to another file now, or to none.
 bool LocalFileHandle::HasLostName() const {
   struct stat opened, found;
   std::string path;
@@ -287,8 +288,8 @@ bool LocalFileHandle::HasLostName() const {
   return stat(path.c_str(), &found) == 0 ? !IsSameFile(opened, found) : errno == ENOENT;
 }
 
-// Some clients rename a file that they have open, and a trigger is to find it. It doesn't run for
-// one that has been deleted or replaced, nor for one that has left the client's roots.
+// Some clients rename a file that they have open, and the trigger gets the new name. No trigger
+// runs for a file that has been deleted or replaced, or moved out of the client's roots.
 void LocalFileHandle::TakePresentName() {
   const VString path = FindPresentPath(file_);
   VString shown = path;
@@ -296,7 +297,7 @@ void LocalFileHandle::TakePresentName() {
   SetRealPath(path);
 }
 
-// A client that wants the file to be new would be refused when it tries again.
+// The part would make the client's next try fail, if that asks for a new file.
 void LocalFileHandle::DeletePart() const {
   const bool isOwn = file_.GetSize() == transfer_.bytesReceived && !HasLostName();
   const HeldName name(FindPresentPath(file_), Links::Refuse);

@@ -9,7 +9,8 @@ class LocalFileHandle : public IFileHandle {
  public:
   explicit LocalFileHandle(VirtualFileSystem& owner) : IFileHandle(owner) {}
 
-  // Opens in the identity in force, which owns a new file and is used for all later operations.
+  // Opens the file in the identity in force. That user owns a new file, and does all later
+  // operations.
   Status Open(const VString& path, const OpenRequest& request, Links links);
 
   void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
@@ -27,7 +28,7 @@ class LocalFileHandle : public IFileHandle {
  protected:
   Status ReadAt(std::span<uint8_t> buffer, uint64_t offset, Counting counting, size_t& count);
   Status CheckRegularFile() const { return Status::FromSystemResult(IsRegularFile(file_)); }
-  // Between the blocks of a whole file, which may be sparse and take days to read.
+  // Asked between the blocks of a whole file, which may be sparse and take days to read.
   Status CheckStillWanted() const;
 
  private:
@@ -45,7 +46,7 @@ class LocalFileHandle : public IFileHandle {
   VFile file_;
   bool isDeletedWhenBroken_ = false;
   bool mayBeWhole_ = false;      // the upload, though the client has not emptied the file
-  std::optional<uint64_t> end_;  // of what was written; behind it is what the file has kept
-  ReplacedFile replaced_;        // with a name: this one takes its place when it is whole
+  std::optional<uint64_t> end_;  // where the client's writes end, with OpenRequest::keepsContent
+  ReplacedFile replaced_;        // if it has a name, the open file takes its place at the end
   decltype(OpenRequest::mayReplace) mayReplace_;  // asked again then
 };

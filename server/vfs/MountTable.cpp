@@ -8,7 +8,7 @@
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
 
-// Blanks, line ends and backslashes stand there as octal numbers.
+// In the table, blanks, line ends and backslashes are written as octal numbers.
 static std::string Unescape(std::string_view field) {
   const auto isOctal = [](char ch) { return ch >= '0' && ch <= '7'; };
   std::string text;
@@ -40,7 +40,7 @@ MountTable::MountTable() {
     if (!std::getline(fields, root, ' ') || !std::getline(fields, point, ' ')) continue;
     mounts_.push_back({id, parent, volume + ReadDirectory(root), ReadDirectory(point)});
   }
-  // The parent of the topmost one isn't shown, or is itself.
+  // The parent of the topmost mount isn't in the table, or is the mount itself.
   std::set<int> shown;
   for (const Mount& mount : mounts_) shown.insert(mount.id);
   for (Mount& mount : mounts_) {
@@ -48,7 +48,8 @@ MountTable::MountTable() {
   }
 }
 
-// From mount to mount, as the system goes. Their order tells nothing: /dev is often older than /.
+// Goes from mount to mount, as the system does. The order in the table tells nothing: /dev is often
+// older than /.
 std::string MountTable::Locate(std::string_view path) const {
   const Mount* holder = nullptr;
   for (const Mount* next = FindNext(kNone, path); next; next = FindNext(next->id, path)) {
@@ -58,7 +59,7 @@ std::string MountTable::Locate(std::string_view path) const {
   return holder->source + std::string(path.substr(holder->point.size()));
 }
 
-// The first one on the way hides what else is mounted below its point.
+// The mount with the shortest path hides what else is mounted below it.
 const MountTable::Mount* MountTable::FindNext(int parent, std::string_view path) const {
   const Mount* next = nullptr;
   for (const Mount& mount : mounts_) {

@@ -40,7 +40,7 @@ static int RenameByLink(const HeldName& from, const HeldName& to) {
   return -1;
 }
 
-// Of one name, where case doesn't count.
+// Whether both are spellings of one name, on a file system where case doesn't count.
 static bool AreSpellings(const HeldName& from, const struct stat& file, const HeldName& to) {
   const std::string one = from.GetBareName(), other = to.GetBareName();
   struct stat found;
@@ -108,7 +108,7 @@ std::string MakeFreeName(const char* reason) {
          std::to_string(getpid()) + "-" + std::to_string(++count);
 }
 
-// A user may have a «.upload-2026-12-29».
+// The time and the numbers must be there: a user may have a «.upload-2026-12-29».
 bool IsFreeName(std::string_view name) {
   constexpr std::string_view kReasons[] = {"copying", "deleted", "owner", "replaced", "upload"};
   constexpr size_t kDigitsOfTime = 10;

@@ -6,26 +6,27 @@
 
 #include "server/vfs/LocalAccess.h"
 
-// Calls on names that are held. They answer 0, or -1 with the last error, as the system's do.
+// System calls on held names. They return 0, or -1 with the last error.
 
 int Unlink(int folder, const char* name);
 int Link(const HeldName& from, const HeldName& to);
-int Rename(const HeldName& from, const HeldName& to);  // replaces what has the new name
-// EEXIST for a name that is taken. Where the file system can't do that itself, the file gets its
-// new name as a link, or with `mayLink` false after a look at the name.
+int Rename(const HeldName& from, const HeldName& to);  // replaces a file that has the new name
+// Fails with EEXIST if the new name is taken. If the file system can't check that itself, the file
+// gets its new name as a hard link, or with `mayLink` false after a look at the name.
 int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLink);
-// What had the new name gets `aside` in its own folder, where other rules may hold than in the old
-// one. Where any of that is refused, nothing changes. EINVAL for a file system that can't do it.
+// The file that had the new name is called `aside` afterwards, and stays in its own folder: in the
+// old one other rules may hold. If any step is refused, nothing changes. EINVAL for a file system
+// that can't swap names.
 int RenameSwapping(const HeldName& from, const HeldName& to, const std::string& aside);
 
-// Of the name itself, be it a link.
+// A link isn't followed.
 int StatName(const HeldName& name, struct stat& status);
 
-// Whether both could leave the folder: a sticky one keeps what is another's, and one that can only
-// be added to keeps all. EPERM when not.
+// Whether the user may remove both files from the folder: not another user's from a sticky one, and
+// none from one that can only be added to. False with EPERM.
 bool LetsGo(int folder, const struct stat& one, const struct stat& other);
 
-// For what loses its name and may have to stay. Other processes and later calls make others: the
-// number of a process comes again.
+// Makes a name for a file that is set aside and may be left there. No other process and no later
+// call makes the same, though the system uses process numbers again.
 std::string MakeFreeName(const char* reason);
-bool IsFreeName(std::string_view name);  // whether it is such a one
+bool IsFreeName(std::string_view name);  // whether MakeFreeName has made it

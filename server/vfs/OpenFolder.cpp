@@ -15,18 +15,19 @@ OpenFolder::~OpenFolder() {
   VSetLastError(error);
 }
 
-// False at the end, and where it fails.
+// False at the end of the folder, and if reading fails.
 bool OpenFolder::Read() {
   constexpr size_t kSize = 32 << 10;
   if (!entries_) entries_ = std::make_unique_for_overwrite<char[]>(kSize);
   const auto size = Retry([&] { return getdents64(descriptor_, entries_.get(), kSize); });
-  if (size == -1 && VGetLastError() == ENOENT) VSetLastError(0);  // somebody has removed it
+  // Another process may have deleted the folder.
+  if (size == -1 && VGetLastError() == ENOENT) VSetLastError(0);
   size_ = size > 0 ? static_cast<size_t>(size) : 0;
   next_ = 0;
   return size > 0;
 }
 
-// The next one of those that were read.
+// The next entry of those that have been read.
 const dirent64* OpenFolder::Take() {
   while (next_ < size_) {
     const auto* entry = reinterpret_cast<const dirent64*>(entries_.get() + next_);

@@ -5,11 +5,11 @@
 
 #include <memory>
 
-// A directory that a walk through a tree has open, and the names in it. A tree may have many small
-// ones: this takes fewer system calls for each than readdir(3).
+// A directory that is read during a walk through a tree. A tree may have many small ones, and this
+// takes fewer system calls for each than readdir(3).
 class OpenFolder {
  public:
-  // Takes over the descriptor. One that is -1 keeps the last error.
+  // Owns the descriptor. If that is -1, the last error stays.
   explicit OpenFolder(int descriptor) : descriptor_(descriptor) {}
   ~OpenFolder();  // keeps the last error
   OpenFolder(const OpenFolder&) = delete;
@@ -18,12 +18,12 @@ class OpenFolder {
   explicit operator bool() const { return descriptor_ != -1; }
   int GetDescriptor() const { return descriptor_; }
 
-  // Without "." and "..". Null at the end, with the last error 0, and where reading fails. It is
-  // there until the next call.
+  // The next entry but "." and ".."; null at the end, with the last error 0, and if reading fails.
+  // It is valid until the next call.
   const dirent64* Next();
-  bool IsEmpty();  // of one that was just opened
+  bool IsEmpty();  // only for a folder that was just opened
   void Rewind();
-  // S_IFMT of the entry itself; a file if nobody can tell.
+  // The type of the entry itself, as S_IFDIR; S_IFREG if the system can't tell.
   mode_t GetType(const dirent64& entry) const;
 
  private:

@@ -24,7 +24,7 @@ void PathWalk::SetTop(const VString& directory, Rule isText) {
   if (!top_.ends_with('/')) top_ += '/';
 }
 
-// Only links can lead through more. Users can have forty of them lead through tens of thousands.
+// Only links lead through more names. A user can make forty that lead through tens of thousands.
 static constexpr int kMostNames = 512;
 
 std::string PathWalk::TakeName() {
@@ -42,14 +42,15 @@ bool PathWalk::IsShown(const std::string& folder) const {
   return !isShown_ || isShown_(FromSystemPath(folder));
 }
 
-// The folders on the way to a root are shown, but not what lies beside it.
+// The client may know the folders on the way to a root, but not what lies beside it.
 void PathWalk::Stop(const std::string& name, int error) {
   error_ = IsShown(folder_ + name) ? error : ENOENT;
   PutBack(name);
 }
 
-// In the folder that was reached: by its whole path, each name in a deep one would take long. As a
-// directory first, or what is mounted there on demand would be missing.
+// Opens the name in the folder that was reached, as opening the whole path each time would take
+// long in a deep one. It is opened as a directory first, so that what is mounted on demand is
+// there.
 PathWalk::Held PathWalk::Open(const std::string& name) {
   if (held_.empty()) {
     auto folder = std::make_unique<HeldFile>(FromSystemPath(folder_), Links::Refuse, O_DIRECTORY);
@@ -61,7 +62,7 @@ PathWalk::Held PathWalk::Open(const std::string& name) {
   return std::make_unique<HeldFile>(*held_.back(), name);
 }
 
-// The system's own ".." would lead to wherever somebody has moved the folder meanwhile.
+// The system's own ".." would lead to wherever another process has moved the folder meanwhile.
 void PathWalk::GoUp() {
   if (folder_ == "/" || folder_ == top_) return;
   folder_.erase(folder_.rfind('/', folder_.size() - 2) + 1);
@@ -93,7 +94,7 @@ bool PathWalk::FindLink() {
       continue;
     }
 
-    // Held, so that the owner and the target are those of one link.
+    // Held, so that the owner and the target belong to the same link.
     auto opened = Open(name);
     const HeldFile& file = *opened;
     if (!file || fstat(file.GetDescriptor(), &link_) != 0) {

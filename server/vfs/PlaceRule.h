@@ -6,15 +6,15 @@
 
 #include "server/vfs/LocalAccess.h"
 
-// Where a file is to get another name, rules hold for both places.
+// The two places of a file that gets a new name. Rules hold for both.
 struct NamePlaces {
-  VString from, to;  // where the names lie by now
+  VString from, to;  // where the names lie now
   mode_t mode;       // of the file
   bool hasOtherNames;
 };
 using PlaceRule = std::function<bool(const NamePlaces&)>;
 
-// Makes the change if `isAllowed` says so, or without a rule. Between two folders that happens
-// while a RenameLock is held. -1 with the last error, EACCES for what is refused.
+// Makes the change if `isAllowed` allows it, or if there is no rule. Between two folders, a
+// RenameLock is held meanwhile. Returns -1 with the last error, EACCES if the rule refuses.
 int ChangeAsAllowed(const HeldName& from, const HeldName& to, const PlaceRule& isAllowed,
                     const std::function<int()>& change);

@@ -7,7 +7,8 @@
 // rename.
 class RenameLock {
  public:
-  // For the master, before its first fork: all daemons open one file. Without it there is no lock.
+  // Called by the master before its first fork. All daemons open the same file. Without it nothing
+  // is locked.
   static bool OpenFile(const char* path = "/run/tervox-renames");
 
   explicit RenameLock(int folder, int longestWait = 20);  // in seconds

@@ -23,5 +23,5 @@ class RootListHandle final : public IDirectoryHandle {
   SSH2::SftpAttrib MakeDirectoryAttributes() const;
 
   size_t next_ = 0;
-  std::optional<HeldFile> held_;  // so that clients open no more of them than of other folders
+  std::optional<HeldFile> held_;  // so that the limit of open files holds for this folder, too
 };

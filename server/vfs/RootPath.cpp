@@ -42,7 +42,7 @@ static bool MayBePlanted(const IClientSession& session, const PathWalk& walk) {
   });
 }
 
-// False at a link that may be planted.
+// Returns false at a link that a user may have placed.
 static bool FollowSafeLinks(const IClientSession& session, PathWalk& walk,
                             std::vector<VString>& followed) {
   while (walk.FindLink()) {

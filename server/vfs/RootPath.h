@@ -16,6 +16,6 @@ std::vector<const VirtualRoot*> FindGrantedRoots(const KovelConfig& config, cons
 // links are followed: msg::RootBehindUsersLink for others.
 Status ResolveRootPath(const IClientSession& session, VString& path);
 
-// The places that decide what such a root shows: the links that its path leads through, and last
-// its directory. It need not exist, nor be one that can be opened now.
+// The places that decide what a root shows: the links in its configured path, and at last its
+// directory. That need not exist, and it may be one that can't be opened now.
 std::vector<VString> ListRootPlaces(const IClientSession& session, const VString& path);

@@ -48,7 +48,7 @@ bool RootReach::IsKept(const VString& from, const VString& to) const {
   const VString target = isLocal_ ? to : GetPlaceOnServer(to);
   return std::ranges::all_of(roots_, [&](const Places& places) {
     const VString& directory = places.back();
-    // Nobody here knows where on another server the home lies.
+    // On another server, nobody here knows where the home lies.
     const bool isComparable = directory[0] == target[0];
     return Shows(directory, source) || (isComparable && !Shows(directory, target));
   });

@@ -3,21 +3,22 @@
 #include "server/vfs/MountTable.h"
 #include "server/vfs/VirtualDirectory.h"
 
-// Roots may lie within each other, so a new name can bring a file into the reach of another root,
-// and under the rights of that one. All roots count that the configuration grants the user: one
-// that can't be opened now may be opened by his next session, with whatever lies there by then.
-// Mounts may show one folder in several of them.
+// Roots may lie within each other, so a new name can bring a file into another root, where other
+// rights hold. All roots that the configuration grants the user count: one that can't be opened now
+// may be opened by the user's next session. Mounts may show one folder in several of them.
 class RootReach {
  public:
   // For names within `served`, one of the session's `opened` roots.
   RootReach(const IClientSession& session, const VirtualDirectory& served,
             const std::vector<VirtualDirectory>& opened);
 
-  // No root will show what it didn't show before.
+  // Whether no root shows the file that didn't show it before.
   bool IsKept(const VString& from, const VString& to) const;
-  // What is renamed puts a link on the way to a root: it is one, or holds one.
+  // Whether the rename puts a link on the way to a root: the file is a link, or a folder that holds
+  // one.
   bool GetsLink(const VString& from, const VString& to) const;
-  // What gets this name stands in place of a root, or above one. A directory may be a root itself.
+  // Whether a file with this name replaces a root, or a folder above one. A directory may have the
+  // place of the root itself.
   bool IsOnWayToRoot(const VString& name, bool isDirectory) const;
 
  private:

@@ -6,8 +6,8 @@
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/PathSyntax.h"
 
-// Where a backslash separates, it is the directory itself. Elsewhere it is a name that nobody may
-// give: servers that have their roots here ask by it, too.
+// If the server takes a backslash for a separator, this is the directory itself. Elsewhere it is a
+// name that no client may give: servers whose roots lie here ask by it, too.
 static constexpr char kProbe[] = ".\\.";
 
 Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, bool isForNewFile,
@@ -36,8 +36,8 @@ Status FindFolderOnServer(IVirtualRootBackEnd& server, const VString& directory,
   Status found = resolve(path, folder);
   if (!found) return found;
   if (folder.attributes.type != SSH2::SftpFileType::Directory) return Status(ENOTDIR);
-  // Where the directory is written with links, or begins in the account's home, it is compared as
-  // the server has it.
+  // If the root's directory is written with links, or begins in the account's home, the server
+  // resolves it, too.
   if (!IsPathWithin(folder.path, directory)) {
     found = resolve(directory, top);
     if (!found) return found;

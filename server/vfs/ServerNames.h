@@ -2,11 +2,11 @@
 
 #include "server/vfs/IVirtualRootBackEnd.h"
 
-// A backslash in a path of another server's root. Some servers take it for a separator, and there
-// `path`, which lies in the root's `directory`, is replaced with the one that it means. On others
-// it is part of a name, as an unpacked archive leaves it.
+// Handles backslashes in a path of a remote root. Some servers take them for separators: then
+// `path`, which lies in the root's `directory`, is replaced with the path that it means. On others
+// they are part of names, as unpacked archives may have them.
 //
-// It waits for the server's answer, and asks only when there is a backslash.
+// Without a backslash this does nothing, else it waits for the server's answer.
 Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, bool isForNewFile,
                         VString& path);
 

@@ -6,7 +6,7 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/text/Encoding.h"
 
-// Such text is the same in every encoding.
+// ASCII text is the same in every encoding.
 static bool IsPlain(std::string_view text) {
   return std::ranges::all_of(text, [](char ch) { return ch > 0; });
 }
@@ -16,7 +16,7 @@ bool ToSystemPath(const VString& path, std::string& native) {
     native = std::string_view(path);
     return true;
   }
-  // Only the one right encoding counts: "/" and "." may hide in longer ones.
+  // Only the shortest encoding of each character is accepted: "/" and "." may hide in longer ones.
   const VUnicodeString text = PathToText(path);
   if (VUnicodeToUTF8(text) == path) return VFileNameToNative(text, native);
   VSetLastError(msg::NoUnicodeMapping);
@@ -27,7 +27,7 @@ VString FromSystemPath(std::string_view native) {
   return IsPlain(native) ? VString(native) : VUnicodeToUTF8(VFileNameFromNative(native));
 }
 
-// What only the locale of a user can have made goes as it is.
+// A name that only a user's own locale can have made is sent as it is.
 VString ToPeerPath(const VString& path) {
   std::string bytes;
   return IsPlain(path) || !VFileNameToPeer(PathToText(path), bytes) ? path : VString(bytes);

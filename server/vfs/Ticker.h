@@ -3,14 +3,14 @@
 #include "Library/VUtils/loop/ISelector.h"
 #include "Library/VUtils/objects/VUnknown.h"
 
-// Calls a function again and again from the remote loop, which also runs while the process's timers
-// don't. Ticks for which nobody ran that loop are left out.
+// Calls a function again and again from the remote loop, which also runs while the process's own
+// timers stand still. Ticks are left out while that loop doesn't run.
 class Ticker final : public VUnknown<ISelectable> {
  public:
   explicit Ticker(std::function<void()> onTick) : onTick_(std::move(onTick)) {}
 
   bool Start();                // once a second; false with the cause in the last error
-  void SetPause(int seconds);  // until the next tick, and between all that follow
+  void SetPause(int seconds);  // until the next tick, and between all later ones
   void Stop();
 
  private:

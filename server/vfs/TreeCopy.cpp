@@ -39,7 +39,7 @@ VirtualFileSystem::TreeCopy::~TreeCopy() {
 
 // ---- Directories. ----
 
-// Who gets what is made there: on some disks it isn't the maker.
+// The owner of a file that is created there. On some file systems it isn't the user who creates it.
 static uid_t FindOwnerOfNew(int folder) {
   const std::string name = MakeFreeName("owner");
   VFile file;
@@ -51,16 +51,16 @@ static uid_t FindOwnerOfNew(int folder) {
   return isKnown ? status.st_uid : static_cast<uid_t>(-1);
 }
 
-// Another user may put one of his own in its place before it is open, to look into what comes
-// there, or one with other files.
+// Before the new folder is open, another user may have replaced it with one of their own, to read
+// what is copied there, or with one that holds other files.
 bool VirtualFileSystem::TreeCopy::IsOurs(OpenFolder& made, const struct stat& status) const {
   const bool isOwn =
       status.st_uid == owner_ || status.st_uid == FindOwnerOfNew(made.GetDescriptor());
   return isOwn && made.IsEmpty();
 }
 
-// Of the mode for a copy. Whom a folder keeps out, its copy does, too: its files rely on it. But
-// who may write there is for the new place to say.
+// Restricts the mode for a copied folder. If the source keeps the group or others out, so does the
+// copy, as the files in it rely on that. Who may write there depends on the new place.
 static mode_t CloseAs(mode_t source, mode_t mode) {
   for (const mode_t others : {S_IRWXG, S_IRWXO}) {
     if ((source & others) == 0) mode &= ~others;
@@ -90,7 +90,7 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, 
 }
 
 Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name, mode_t source) {
-  // Where a place passes on an access list, that counts instead of the umask.
+  // If the folder passes on an access list, that counts instead of the umask.
   const std::string path = "/proc/self/fd/" + std::to_string(folder);
   const bool hasList = getxattr(path.c_str(), "system.posix_acl_default", nullptr, 0) > 0;
   folderMode_ = hasList ? 0777 : 0777 & ~umask_;
@@ -131,7 +131,7 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, const RealPa
   });
 }
 
-// A member's failure ends nothing but its own copy.
+// A member's failure doesn't end the copy of the others.
 Status VirtualFileSystem::TreeCopy::GoOnAfter(const Status& status) {
   const uint32_t id = status.GetId();
   const bool isOver = id == ECANCELED || id == msg::MovedWhileCopied;
@@ -160,7 +160,8 @@ Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* nam
   return status ? CopyMembers(source, from, made->GetDescriptor(), to) : status;
 }
 
-// Some file systems give all files to one user. There a copy has the time that it gets.
+// On some file systems all files belong to one user, and times can't be set. There the copy keeps
+// the time at which it was made.
 static bool IsSetIfOurs(int result) {
   return result == 0 || VGetLastError() == EPERM;
 }
@@ -183,7 +184,8 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
                       files_.session_);
 }
 
-// Of a member that somebody else has deleted meanwhile, or replaced by a link.
+// For a member that couldn't be opened: another user may have deleted it meanwhile, or replaced it
+// by a link.
 Status VirtualFileSystem::TreeCopy::ExplainUnopened() {
   const int error = VGetLastError();
   if (error == ENOENT) return {};
@@ -220,7 +222,7 @@ Status VirtualFileSystem::TreeCopy::Run(VirtualFileSystem& files, const RealPath
   if (!name) return Status::FromSystemResult(false);
 
   if (options.replaces) {
-    // The old tree goes only where all of it may go, and all of the new one may come.
+    // The user must be allowed to delete the old tree, and to create the new one.
     constexpr uint32_t kReplacing = root_right::kListDirectory | root_right::kDeleteFile |
                                     root_right::kDeleteDirectory | root_right::kCreateFile;
     const bool isWithin = IsPathWithin(from.GetTarget(), to.GetTarget());
@@ -231,7 +233,7 @@ Status VirtualFileSystem::TreeCopy::Run(VirtualFileSystem& files, const RealPath
   const HeldFile replaced(to.GetTarget(), GetLinkRule(files), O_NOFOLLOW);
   files.session_.SettleUmask();
   TreeCopy copy(files, from, to, options);
-  // What has the name keeps it until the new tree is whole.
+  // The old tree keeps its name until the new one is whole.
   const std::string made = options.replaces ? MakeFreeName("copying") : name.GetBareName();
   Status status = copy.Make(name.GetFolder(), made.c_str(), opened.st_mode);
   if (status && options.replaces) status = TreeReplacement(files, to).Check();

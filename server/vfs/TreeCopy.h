@@ -4,8 +4,8 @@
 
 #include "server/vfs/TreeWalk.h"
 
-// Copies a directory to a new name. Nothing is ever overwritten: all goes to the directories that
-// the copy has made, whatever has their names by then. No link is copied, nor what it leads to.
+// Copies a directory to a new name. Nothing is overwritten: files are only put into directories
+// that the copy has created, whatever has their names by then. Links are left out.
 class VirtualFileSystem::TreeCopy : private TreeWalk {
  public:
   // Both places have been found; their rights are asked here.
@@ -20,12 +20,13 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   // Makes the top, as `name` in the folder where `to` leads. `source` is the mode of what is
   // copied.
   Status Make(int folder, const char* name, mode_t source);
-  // Then copies what the source holds. Its members fail one by one. But all ends when somebody
-  // moves a folder of the copy away: other rules may hold where it has gone.
+  // Then copies the members of the source. If some fail, the others are copied all the same. But
+  // the copy ends when another process moves one of its folders away: other rules may hold there.
   Status Fill(OpenFolder& source);
   // Gives the `copy` the name of what it replaces, if `source` is still what has been copied.
   Status PutInPlace(const VString& copy, const struct stat& source, const HeldFile& replaced) const;
-  // Those of a copy that replaces something have their names only when all is there.
+  // Runs the triggers for new folders. If the copy replaces something, the folders have their names
+  // only at the end.
   void ReportFolders() const;
   // Deletes what Make and Fill have made.
   void Discard(int folder, const char* name);
@@ -49,8 +50,8 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   mode_t folderMode_ = 0;
   const bool keepsTimes_;
   std::optional<OpenFolder> made_;  // the top of the copy, which may lie in the source
-  struct stat copy_ = {};           // what it is
+  struct stat copy_ = {};           // its status
   Status firstFailure_;             // of a member
   std::vector<RealPath> created_;
-  std::string madePath_;  // as the system names it
+  std::string madePath_;  // its path, as the system names it
 };

@@ -12,7 +12,7 @@
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-// Many names share a record: one for each would take as long as the deletion. Whoever began it logs
+// Many names share a record, as one for each would take as long as the deletion. The caller logs
 // the top.
 void VirtualFileSystem::TreeDeletion::Report(TriggerEvent event, const Status& status) {
   constexpr size_t kLongestRecord = 1000;
@@ -51,7 +51,8 @@ Status VirtualFileSystem::TreeDeletion::DeleteMembers(OpenFolder& directory) {
   });
 }
 
-// A directory may be gone meanwhile, or have made room for a file or a link.
+// After a directory couldn't be deleted: another user may have deleted it, or put a file or a link
+// in its place.
 Status VirtualFileSystem::TreeDeletion::DeleteSuccessor(int folder, const char* name,
                                                         const Status& failure) {
   if (failure.GetId() == ENOENT) return {};

@@ -5,7 +5,7 @@
 #include "server/vfs/TreeWalk.h"
 
 // Deletes a directory with all that it holds, logs the members and fires their triggers. It ends at
-// the first failure. What somebody else has deleted meanwhile is none.
+// the first failure. If another user has deleted a member meanwhile, that is no failure.
 class VirtualFileSystem::TreeDeletion : private TreeWalk {
  public:
   TreeDeletion(VirtualFileSystem& files, const RealPath& top) : TreeWalk(files, top) {}

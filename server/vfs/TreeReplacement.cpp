@@ -45,7 +45,7 @@ void VirtualFileSystem::TreeReplacement::LogWhatIsLeft(const VString& aside,
                 PathToText(aside), cleared.GetReport().GetSingleLineTextTrimmed());
 }
 
-// Somebody may have saved something in the old tree since it was checked.
+// Another user may have saved a file in the old tree since it was checked.
 void VirtualFileSystem::TreeReplacement::Clear(const VString& aside) const {
   const HeldFile old(aside, GetLinkRule(files_), O_NOFOLLOW);
   Status cleared = spared_ ? Check(aside) : Status();
@@ -56,14 +56,14 @@ void VirtualFileSystem::TreeReplacement::Clear(const VString& aside) const {
   if (cleared) RunAsSelf([&] { files_.LogChange(msg::EarlierDeleted, to_); });
 }
 
-// The old tree keeps its name until the new one has it: that may be refused, or somebody may take
-// the name.
+// The old tree keeps its name until the new one has it, as the rename may be refused.
 Status VirtualFileSystem::TreeReplacement::Replace(const VString& source) const {
   const VirtualFileSystemUnix& files = *files_.localFiles_;
   const VString& destination = to_.GetTarget();
   const std::string name = MakeFreeName("replaced");
   const VString aside = VCombinePath(VGetDirectoryPart(destination), name);
-  // An empty folder needs no place aside, which one in a sticky folder may not get.
+  // An empty folder is replaced at once. In a sticky folder, the user might not be allowed to set
+  // it aside.
   const Status ontoEmpty = ReplaceEmpty(source);
   const bool mustBeEmpty = spared_ && spared_->mustBeEmpty;
   if (ontoEmpty || (mustBeEmpty && ontoEmpty.GetId() == ENOTEMPTY)) return ontoEmpty;
@@ -76,8 +76,8 @@ Status VirtualFileSystem::TreeReplacement::Replace(const VString& source) const 
   if (swapped.GetId() == ENOENT) return rename();
   if (swapped.GetId() != EINVAL && swapped.GetId() != ENOSYS) return swapped;
 
-  // The file system can't swap names. Somebody may make a folder in between, which is empty at
-  // first and can be replaced.
+  // The file system can't swap names. Another user may create a folder with the name in between,
+  // which is empty at first and can be replaced.
   const Status setAside = files.Rename(destination, aside, 0, PlaceRule());
   if (!setAside) return setAside.GetId() == ENOENT ? rename() : setAside;
   const Status renamed = files.Rename(source, destination, kOntoEmpty, isAllowed_);

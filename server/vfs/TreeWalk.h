@@ -6,9 +6,9 @@
 #include "server/vfs/VirtualFileSystem.h"
 
 // A walk through a local tree, in the user's identity. It goes from one open folder to the next by
-// their names alone, and follows no link. So it stays in the folder that was checked, whatever
-// other users rename meanwhile. What they move out of the tree is left alone: other rules may hold
-// where it has gone.
+// their names alone, and follows no link. So it stays in the tree that was checked, whatever other
+// users rename meanwhile. What they move out of the tree is left alone, as other rules may hold
+// there.
 class VirtualFileSystem::TreeWalk {
  protected:
   TreeWalk(VirtualFileSystem& files, const RealPath& top, uint32_t whenMoved = 0)
@@ -24,7 +24,7 @@ class VirtualFileSystem::TreeWalk {
   using Work = std::function<Status(const char* name, mode_t type)>;
   Status ForEach(OpenFolder& folder, const Work& work);
 
-  // What the walk has come to, and after a failure has stopped at: below the top, as «/a/b».
+  // The place that the walk has reached, or at which it has failed: below the top, as «/a/b».
   const std::string& GetPosition() const { return position_; }
   RealPath GetPlace() const { return GetPlaceIn(top_); }
   RealPath GetPlaceIn(const RealPath& top) const;  // the same position in another tree

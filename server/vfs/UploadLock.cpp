@@ -16,7 +16,8 @@
 
 // ---- The lock. ----
 
-// The last byte that a file can have: vsftpd locks all of them, and databases others.
+// Only the last byte that a file can have is locked: vsftpd locks all bytes, and databases lock
+// others.
 static struct flock MakeLock(short type) {
   constexpr off_t kLastByte = std::numeric_limits<off_t>::max() - 1;
   return {.l_type = type, .l_whence = SEEK_SET, .l_start = kLastByte, .l_len = 1, .l_pid = 0};
@@ -48,13 +49,14 @@ Status BeginDownload(const VFile& file) {
 
 // ---- The new file. ----
 
-// In a mode, the bits of the group are the most that an access list allows.
+// The access list is copied, not only the mode: with a list, the group's bits in the mode are the
+// most that any entry allows.
 static void CopyAccess(const VFile& from, int to, mode_t mode) {
   constexpr char kList[] = "system.posix_acl_access";
   char list[4096];
   const ssize_t size = fgetxattr(from.GetDescriptor(), kList, list, sizeof list);
   if (size > 0 && fsetxattr(to, kList, list, size, 0) == 0) return;
-  (void)fremovexattr(to, kList);  // which comes from the folder
+  (void)fremovexattr(to, kList);  // which the new file has from its folder
   (void)fchmod(to, mode & ACCESSPERMS);
 }
 

@@ -21,24 +21,24 @@
 
 bool LockForUpload(const VFile& file);  // false: another session has it
 
-// Whether another session holds the lock to write. A client whose connection has died may be back
-// long before the server knows: an upload that has written nothing for 20 seconds is dead.
+// Whether another session uploads the file. After its connection has died, a client may try again
+// long before the server notices: an upload that has written nothing for 20 seconds is dead.
 enum class UploadState { None, Alive, Dead };
 UploadState FindUpload(const VFile& file);
 
 // For a file that is to be read as a whole. Fails with msg::FileBeingUploaded.
 Status BeginDownload(const VFile& file);
 
-// The file whose place a new one is to take when it is whole, as it was before.
+// The file that a new one will replace, as it was at first.
 struct ReplacedFile {
   std::optional<HeldName> name;
   struct stat status;
 };
 
-// Chooses, by the rule above, what an upload writes that is to replace the open `file`: that one or
-// a new one, which gets the same owner, permissions and access list. If `replaced` has a name then,
-// TakePlace is to follow. Fails with msg::FileInUse if another upload has the lock, and the user
-// may not replace the file.
-enum class Resuming { Possible, Impossible };  // for the client
+// Chooses, by the rule above, whether an upload that replaces the open `file` writes that file or a
+// new one, which gets the same owner, permissions and access list. If `replaced` has a name
+// afterwards, TakePlace has to follow. Fails with msg::FileInUse if another upload has the lock and
+// the user may not replace the file.
+enum class Resuming { Possible, Impossible };  // whether the client can resume
 Status BeginReplacing(VFile& file, Resuming resuming, ReplacedFile& replaced);
 Status TakePlace(const VFile& file, const ReplacedFile& replaced);  // in the user's identity

@@ -10,10 +10,11 @@ struct VirtualDirectory {
   VString directory;    // its real path, canonical for a local root
   VUnicodeString configuredDirectory;  // «/srv/$USER»
   bool isLocal = true;
-  // It couldn't be opened when the session began: its disk isn't mounted, say. It keeps its place,
-  // and what is asked of it fails: whoever copies all roots would take a missing one for deleted.
+  // It couldn't be opened when the session began, as when its disk isn't mounted. It is still
+  // listed, but all requests in it fail: a program that mirrors the roots would take a missing one
+  // for deleted.
   bool isAway = false;
-  VirtualRoot::Remote remote;  // how a root that isn't is reached
+  VirtualRoot::Remote remote;  // how a remote root is reached
   VUnknownPointer<IVirtualRootBackEnd> backEnd;
   AccessControlList accessList;
 };

@@ -80,7 +80,7 @@ IVirtualRootBackEnd& VirtualFileSystem::GetBackEnd(const RealPath& at) const {
   return *localFiles_;
 }
 
-// One back end can work on both in one identity.
+// Whether one back end can work on both paths in one identity.
 bool VirtualFileSystem::AreServedTogether(const RealPath& a, const RealPath& b) const {
   return a.root == b.root || (IsLocal(a) && IsLocal(b));
 }

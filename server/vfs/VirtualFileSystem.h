@@ -15,13 +15,13 @@ class VirtualFileSystemUnix;
 enum class ImpersonationPolicy {
   AsUser,         // fails with EACCES when the session's user has no account
   InForce,        // the caller's
-  AsUserIfKnown,  // the user's when he has an account, else the caller's
+  AsUserIfKnown,  // the user's if there is an account, else the caller's
 };
 
 // The server's files as one session sees them: its virtual roots side by side in "/", or the whole
 // file system for an unrestricted user. Every protocol reaches files through this class, which maps
 // client paths to real ones, checks the root's access list and makes the system calls as the user.
-// No path leaves the roots, not through a symbolic link either; a link into another root needs the
+// No path leaves the roots, not even through a symbolic link. A link into another root needs the
 // rights of both.
 //
 // Paths are UTF-8. A relative client path starts at the default directory. Completions run in the
@@ -48,9 +48,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
       std::function<void(const Status& forLog, const Status& forClient)> done);
   // Appends one root to GetRoots(); a failure is logged.
   bool AddVirtualDirectory(const VirtualRoot& root);
-  bool IsReady() const;  // it has something to serve, and a default directory
+  bool IsReady() const;  // whether it has files to serve, and a default directory
   bool IsUnrestricted() const { return isUnrestricted_; }
-  // Without configured roots, the user would see his home as "/".
+  // Whether the user is confined to the home directory while no roots are configured.
   bool IsRestrictedToHome() const;
   const std::vector<VirtualDirectory>& GetRoots() const { return roots_; }
   VString GetRootPath(size_t root) const;  // the client path of one of GetRoots()
@@ -67,7 +67,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   RootSet GetRootSet() const;
   void CopyRootsFrom(const RootSet& saved);
 
-  // As a client path. Fails with ENAMETOOLONG while there is none.
+  // As a client path. Fails with ENAMETOOLONG if there is none.
   Status GetDefaultDirectory(VString& path) const;
   // Takes an absolute path, virtual or real, of a directory that the user can list.
   Status SetDefaultDirectory(const VString& path, bool isVirtual);
@@ -77,20 +77,20 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
     VString path;                     // in the root's back end, links not resolved
     std::optional<size_t> root = {};  // index in GetRoots(); none for an unrestricted user
     VString target = {};              // with links resolved; set within local roots
-    bool isNew = false;               // within a local root: missing
+    bool isNew = false;               // nothing has this name yet; set within local roots
 
     // The path that was checked, and so the one to work on.
     const VString& GetTarget() const { return target.IsEmpty() ? path : target; }
   };
   // The last name need not exist. The virtual top directory "/" fails with msg::NoRealPath.
-  // `rights` are bits of root_right that the user must have there, else EACCES.
+  // `rights` are bits of root_right; a user who lacks one there gets EACCES.
   Status VirtualToRealPath(const VString& path, RealPath& out, uint32_t rights = 0) const;
   // No program names another identity than the user's yet.
   Status VirtualToRealPath(ImpersonationPolicy policy, const VString& path, RealPath& out,
                            uint32_t rights = 0) const;
   VString DescribePlace(const RealPath& at) const;  // as the log shows it
   bool IsRootItself(const RealPath& at) const;
-  bool IsTopDirectory(const VString& path) const;  // "/" above the roots: their list
+  bool IsTopDirectory(const VString& path) const;  // "/" above the roots, which lists them
   struct CanonicalPath {
     VString path;
     std::optional<SSH2::SftpAttrib> attributes;
@@ -103,8 +103,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status FindCanonicalPath(RealPath& at) const;
   // Uses the preferred root if that holds the path, else the first one that does.
   Status RealToClientPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
-  // These make a client path absolute and remove "." and "..". It need not exist, but for what ".."
-  // leads out of.
+  // These make a client path absolute and remove "." and "..". Only folders from which ".." leads
+  // up need exist.
   Status MakeAbsoluteClientPath(VString& path) const;
   Status ComposeClientPath(VString& path, const VString& base) const;
 
@@ -120,18 +120,19 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void SetStat(const VString& path, SSH2::SftpAttrib attributes, StatusCompletion done);
   // Removes the times when "Use Server Timestamp for SFTP Uploads" is set.
   void DropClientTimestamps(SSH2::SftpAttrib& attributes) const;
-  // Removes mode and owner when the open `file` is a folder whose access isn't his to change.
+  // Removes mode and owner if `file` is an open folder whose access the user may not change.
   // Clients send them for each folder, and would take a refusal for a failed upload.
   void DropFolderAccess(int file, SSH2::SftpAttrib& attributes) const;
   bool MayChangeFolders(bool areLocal) const;
-  // A relative target as it is written, the client path of an absolute one.
+  // A relative target is returned as it is written, an absolute one as a client path.
   void ReadLink(const VString& path, PathCompletion done);
   void GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done);
   // Describes the volume that holds the path; for an empty path, all volumes within the roots.
   using Volumes = std::vector<VVolumeIterator::VolumeInformation>;
   void GetVolumeInformation(const VString& path, Completion<Volumes> done);
 
-  // Whether a new name has no folder to lie in. That of a remote root counts as there.
+  // Whether the folder is missing in which a new name would lie. On a remote root it counts as
+  // there.
   bool IsFolderMissing(const VString& path) const;
   void CreateDirectory(const VString& path, SSH2::SftpAttrib attributes, StatusCompletion done);
   // For EACCES, `reason` says whether the root's or the file system's permissions refused.
@@ -151,12 +152,13 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // was: «/a/b» below the path, or nothing at the directory itself.
   Status DeleteTree(const VString& path, VString& failed);
   struct CopyOptions {
-    bool isDeep = true;        // else the copy holds nothing
-    bool replaces = false;     // the directory, or a link to one, that has the name
-    bool mustBeEmpty = false;  // that directory
-    // What didn't come along, by its place below the path: the rest is copied all the same.
+    bool isDeep = true;        // else the copy is an empty directory
+    bool replaces = false;     // a directory with the new name, or a link to one, is replaced
+    bool mustBeEmpty = false;  // only if it is empty
+    // Called for each member that couldn't be copied, with its path below `from`.
     std::function<void(const VString& member, const Status&)> failed = {};
-    std::function<void(const VString& member)> leftOut = {};  // neither a file nor a directory
+    // The same for links, pipes and devices, which are left out.
+    std::function<void(const VString& member)> leftOut = {};
   };
   Status CopyTree(const VString& from, const VString& to, const CopyOptions& options);
 
@@ -305,10 +307,11 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   const VUnknownPointer<VirtualFileSystemUnix> localFiles_;  // the back end of all local roots
   bool isUnrestricted_ = false;
   mutable uid_t commonAccount_ = 0;
-  mutable int walks_ = 0;              // along paths that hold links
-  mutable bool hasSlowPaths_ = false;  // then their number mustn't keep a session from ending
+  mutable int walks_ = 0;  // how many paths with links have been followed
+  // Links have led through many names. Then an ending session follows no more.
+  mutable bool hasSlowPaths_ = false;
   std::vector<VirtualDirectory> roots_;
-  VString top_;               // where the user's programs are shut in as well, if he sees just that
+  VString top_;  // what a chrooted user's programs have as "/", if the user sees just that
   VString defaultDirectory_;  // a virtual path
   mutable bool isServing_ = false;
   mutable std::vector<std::function<void()>> answers_;

@@ -6,7 +6,7 @@
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
-// What is known about files and the volumes that hold them.
+// Attributes of files, and of the volumes that hold them.
 
 void VirtualFileSystem::Stat(const VString& path, uint32_t attributes, AttribCompletion done) {
   done = AnswerAsSelf(std::move(done));
@@ -67,7 +67,8 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
 void VirtualFileSystem::GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done) {
   done = AnswerAsSelf(std::move(done));
   if (IsTopDirectory(path)) {
-    // Mounts of the whole ask once, and programs in them store nothing where no space is left.
+    // A program that mounts the top directory asks once how much space there is, and stores nothing
+    // if there is none. So it hears of the first local root.
     const auto first = std::ranges::find_if(roots_, &VirtualDirectory::isLocal);
     const auto tell = [done](const Status& known, const std::optional<SSH2::vfstat>& space) {
       done({}, known ? *space : SSH2::vfstat{.maximumNameLength = 255});
@@ -98,7 +99,7 @@ void VirtualFileSystem::GetVolumeInformation(const VString& path, Completion<Vol
          });
 }
 
-// Those whose top the user can see.
+// The volumes whose top directory the user can see.
 void VirtualFileSystem::ListVolumes(const Completion<Volumes>& done) const {
   const Status status = RunAsAccountOf({}, [&] {
     Volumes volumes;
@@ -116,7 +117,7 @@ void VirtualFileSystem::ListVolumes(const Completion<Volumes>& done) const {
   if (!status) done(status, {});
 }
 
-// Its directory becomes the client's path.
+// Replaces the volume's directory with its client path.
 Status VirtualFileSystem::ShowVolume(VVolumeIterator::VolumeInformation& volume) const {
   VString directory = VUnicodeToUTF8(volume.directory);
   const Status status = RealToClientPath(directory);

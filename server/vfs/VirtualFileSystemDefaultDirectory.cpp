@@ -10,7 +10,7 @@
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-// Where relative paths begin.
+// The default directory, where relative paths begin.
 
 Status VirtualFileSystem::GetDefaultDirectory(VString& path) const {
   if (defaultDirectory_.IsEmpty()) return Status(ENAMETOOLONG);
@@ -39,7 +39,8 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
   }
   if (status) status = TryToEnter(at);
   if (!status) return status;
-  // As after a chdir(2): somebody may have the links lead to another folder meanwhile.
+  // As after a chdir(2), it stays this folder, even if another user changes the links that have led
+  // to it.
   VString entered = directory;
   RealPath shown;
   const bool isEntered =
@@ -72,7 +73,7 @@ Status VirtualFileSystem::FindCanonicalPath(RealPath& at) const {
   return status;
 }
 
-// Folders may take files without showing them.
+// Being allowed to enter is enough: some folders take files without showing them.
 Status VirtualFileSystem::TryToEnter(const RealPath& at) const {
   if (!IsLocal(at)) return TryToList(at);
   Status status;

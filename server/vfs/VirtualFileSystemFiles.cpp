@@ -11,8 +11,8 @@ namespace {
 
 using namespace open_flag;
 
-// What the file will really be opened for. Some bits stand for several others, as clients of old
-// versions of the protocol are translated, and appending is a way of writing.
+// What the file will really be opened for. Clients of old SFTP versions are translated to bits that
+// stand for several others, and appending is a way of writing.
 uint32_t GetEffectiveAccess(const OpenRequest& request) {
   uint32_t access = ExpandGenericAccess(request.access);
   if (request.flags & (kAppend | kAppendAtomic)) {
@@ -21,7 +21,7 @@ uint32_t GetEffectiveAccess(const OpenRequest& request) {
   return access;
 }
 
-// Creating is asked for apart: without that right, an existing file may still be opened.
+// The right to create is checked later: without it, an existing file may still be opened.
 uint32_t GetNeededRights(const OpenRequest& request) {
   const uint32_t disposition = request.flags & kDispositionMask;
   uint32_t rights = 0;
@@ -61,7 +61,7 @@ bool VirtualFileSystem::TryToOpen(RealPath at, const OpenRequest& request,
                                   const Completion<HandlePointer>& done) const {
   if (!at.root || !IsLocal(at) || std::string_view(at.path).ends_with('/')) return false;
   at.target = at.path;
-  // What keeps a file from being created depends on where the path leads.
+  // Whether a file may be created depends on where the path leads.
   const bool isCreating = IsCreating(request.flags);
   if (isCreating && (HasNameRules() || !HasRights(at, root_right::kCreateFile))) return false;
   if (!HasRights(at, GetNeededRights(request))) return false;
@@ -69,7 +69,7 @@ bool VirtualFileSystem::TryToOpen(RealPath at, const OpenRequest& request,
   bool isDone = false;
   OpenAt(at, request, [&](const Status& status, auto file) {
     const uint32_t error = status.GetId();
-    // ELOOP is that of a link, and the others may be those of a link to nothing.
+    // ELOOP means that the path holds a link. The others may come from a link to nothing.
     isDone = error != ELOOP && error != ENOENT && error != EEXIST;
     if (isDone) done(status, std::move(file));
   });
@@ -88,7 +88,7 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
     if (const Status allowed = CheckFileName(at, msg::CreateFile); !allowed)
       return done(allowed, {});
   }
-  bool isNew = false;  // on another server, which can only be asked before
+  bool isNew = false;  // for a remote file, whose server can only be asked before the open
   if (!IsLocal(at) && (request.isAllOrNothing || request.mayReplace)) {
     if (const Status wanted = AskOtherServer(at, request, isNew); !wanted) return done(wanted, {});
   }

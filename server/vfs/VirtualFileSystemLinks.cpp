@@ -55,15 +55,15 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
            });
   };
   if (symbolic) return WorkOn(start, Place::Target, 0, createFor);
-  // A link gets a second name like any file. But another server's system may follow it.
+  // A link can get a hard link like any file. But another server may follow it.
   WorkOn(start, GetPlaceOfLink(start), 0, [&](const Status& found, const RealPath& file) {
     const bool isSure = !found || IsLocal(file);
     isSure ? createFor(found, file) : WorkOn(start, Place::Existing, 0, createFor);
   });
 }
 
-// Another server follows a link in the path of a root wherever it leads. Here, ResolveRootPath
-// follows none that the user made.
+// Another server would follow a link in the path of a root wherever it leads. Here, ResolveRootPath
+// follows none that a user made.
 Status VirtualFileSystem::NewLink::CheckPlaces() const {
   if (!files_.AreServedTogether(name_, file_)) return Status(EXDEV);
   if (files_.IsLocal(name_)) return {};
@@ -89,7 +89,8 @@ static bool HasExtension(const VString& path) {
 void VirtualFileSystem::NewLink::CreateSymbolic(const VString& written,
                                                 const StatusCompletion& done) const {
   Status allowed = files_.CheckCharacters(name_.path, msg::CreateLink);
-  // Another server would create the file that it names, were it made just ahead of an open.
+  // Another server would create the file that the link names, if a client opens the link for
+  // writing.
   if (allowed && !files_.IsLocal(file_)) allowed = files_.CheckNewName(file_.path, msg::CreateLink);
   if (allowed) allowed = CheckPlaces();
   if (!allowed) return done(allowed);
@@ -100,8 +101,8 @@ void VirtualFileSystem::NewLink::CreateSymbolic(const VString& written,
         .CreateLink(link.name_.GetTarget(), *text, /*symbolic=*/true, link.LogBefore(done));
   };
   if (!files_.HasNameRules()) return FindText(written, create);
-  // The rules for files hold for links. But one to a folder needs no extension. It may have none
-  // that files can't have: a file can take the folder's place.
+  // The rules for extensions hold for links, too. Only a link to a folder may have no extension at
+  // all; but it may have none that files can't have, as a file could replace the folder.
   const auto check = [link = *this, written, create, done](const Status& known,
                                                            const auto& attributes) {
     const bool isFree = known && IsDirectory(*attributes) && !HasExtension(link.name_.path);
@@ -120,15 +121,16 @@ void VirtualFileSystem::NewLink::FindText(const VString& written,
   if (!root || root->isLocal || std::string_view(root->directory).starts_with('/')) {
     return done({}, file_.path);
   }
-  // The root's directory is relative to the account's home. As the text of a link it would begin
-  // at the link's folder, and lead elsewhere.
+  // The root's directory is relative to the account's home. In the text of a link it would begin at
+  // the link's folder, and lead elsewhere.
   root->backEnd->Realpath(root->directory, [done, path = file_.path, directory = root->directory](
                                                const Status& status, const auto& real) {
     status ? done({}, MovePath(path, directory, real->path)) : done(status, {});
   });
 }
 
-// From the folder in which the link really lies, and which the client may have reached by another.
+// Whether the text leads to the file from the folder in which the link really lies. The client may
+// have reached that by another path.
 bool VirtualFileSystem::NewLink::LeadsToFile(const VString& text) const {
   if (files_.syntax_.hasMultipleRoots) return false;
   if (!name_.root) return true;
@@ -141,9 +143,10 @@ bool VirtualFileSystem::NewLink::LeadsToFile(const VString& text) const {
 // ---- Hard ones. ----
 
 void VirtualFileSystem::NewLink::CreateHard(const StatusCompletion& done) const {
-  // A second name is a file like any other.
+  // A hard link is a file like any other.
   Status allowed = files_.CheckNewName(name_.path, msg::CreateLink);
-  // By its new name a file could be written that its own protects.
+  // The file's own name counts, too: through the link, a client could write a file that it may not
+  // write by that name.
   RealPath written = file_;
   if (allowed) allowed = files_.CheckFileName(written, msg::CreateLink);
   if (allowed) allowed = CheckPlaces();
@@ -164,16 +167,17 @@ void VirtualFileSystem::NewLink::CreateHard(const StatusCompletion& done) const 
   created(files_.localFiles_->AddName(file, name, isAllowed));
 }
 
-// In another root, each of the two names would pass by the rights of the other, also those that it
-// gets later, and show what others write there. Within one, a second name keeps what others delete,
-// and keeps them from moving the file elsewhere.
+// Through a hard link in another root, the file and all that others write to it later would pass by
+// the rights of either root. Within one root, it keeps a file that others delete, and keeps them
+// from moving it elsewhere.
 bool VirtualFileSystem::NewLink::MayAddName() const {
   return files_.HasRights(name_, root_right::kCreateLink) &&
          files_.HasRights(file_, root_right::kReadFile | root_right::kDeleteFile) &&
          StaysInItsRoots(file_, name_) && StaysInItsRoots(name_, file_);
 }
 
-// Whatever root shows the new place shows the old one too: no other rights hold there.
+// Whether each root that shows the new place shows the old one, too, so that no other rights hold
+// there.
 bool VirtualFileSystem::NewLink::StaysInItsRoots(const RealPath& from, const RealPath& to) const {
   const VirtualDirectory* const root = files_.GetRoot(to);
   return !root ||
@@ -193,7 +197,7 @@ void VirtualFileSystem::ReadLink(const VString& path, PathCompletion done) {
          });
 }
 
-// A real path that lies in no root stays unknown.
+// Shows the client path of an absolute target. A target outside the roots isn't shown.
 void VirtualFileSystem::ShowLinkText(const RealPath& link, const VString& text,
                                      const PathCompletion& done) const {
   const bool isShownAsItIs = !link.root || !std::string_view(text).starts_with('/');

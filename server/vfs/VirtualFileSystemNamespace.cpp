@@ -22,7 +22,8 @@ void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib at
            if (!found) return finish(found);
            const Status allowed = CheckCharacters(at.path, msg::CreateDirectory);
            if (!allowed) return finish(allowed);
-           // Some clients make it private first, and give it its mode once it has its files.
+           // Some clients create a folder as private and set its mode later, which this user may
+           // not do.
            if (!MayChangeFolders(IsLocal(at))) attributes.DropAccess();
            GetBackEnd(at).CreateDirectory(at.GetTarget(), attributes, finish);
          });
@@ -34,9 +35,10 @@ bool VirtualFileSystem::IsFolderMissing(const VString& path) const {
   if (!GetParent(path, folder) || !MapToRoot(folder, at) || !IsLocal(at)) return false;
   bool isMissing = false;
   (void)RunAsAccountOf(at, [&] {
-    // Without roots nobody has looked yet.
+    // For an unrestricted user, FollowLinks doesn't look.
     const Status found = at.root ? FollowLinks(at, Place::Any) : Canonicalize(at.path, at.target);
-    // What lies beyond the roots looks missing, and must not show in the time either.
+    // Outside the roots everything looks missing. The answer must not come later there if a folder
+    // is really missing.
     const bool isInside = !at.root || IsWithinRoots(at.target);
     isMissing = found ? at.isNew : found.GetId() == ENOENT && isInside;
   });

@@ -30,7 +30,7 @@
 
 Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out, Place place) const {
   VString absolute = path;
-  // In any other syntax two separators are as good as one anyway.
+  // In any other syntax, doubled separators are removed anyway.
   if (syntax_.hasNetworkPaths && session_.GetConfig()->RemoveDuplicatePathSeparators) {
     absolute.Replace("//", "/");
   }
@@ -44,7 +44,8 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out, Place pl
   if (root != roots_.end()) {
     out.root = root - roots_.begin();
     out.path = MovePath(absolute, root->virtualPath, root->directory);
-    // What is only missing would be taken for deleted.
+    // An error other than ENOENT: a program that mirrors the root would take missing files for
+    // deleted.
     const bool isClosed = root->isAway || (!root->isLocal && ClimbsByBackslash(absolute));
     return Status(isClosed ? EACCES : 0);
   }
@@ -55,7 +56,8 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out, Place pl
 
 Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& base,
                                           Place place) const {
-  // The system would see only the beginning, and another name than the one that was checked.
+  // The system would read the path up to the NUL only, and so another name than the one that was
+  // checked.
   if (std::string_view(clientPath).find('\0') != std::string_view::npos) return Status(EINVAL);
   VString path = clientPath;
   Status status = FindParents(path, base, place);
@@ -67,14 +69,14 @@ Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& ba
 // ---- Where its links lead. ----
 
 Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
-  assert(isServing_);  // else the daemon would find what the user may not see
+  assert(isServing_);  // the daemon could find what the user may not see
   if (!at.root) return {};
   if (!IsLocal(at)) {
     const bool isForNewFile = place == Place::New || place == Place::NewName;
     return FindNameOnServer(GetBackEnd(at), GetRoot(at)->directory, isForNewFile, at.path);
   }
 
-  // A root's own name lies outside of it.
+  // The name of a root itself lies outside the root, so a root is resolved like any folder.
   const bool isName = (place == Place::NameItself || place == Place::NewName) && !IsRootItself(at);
   Status status = isName ? Status(ENOENT) : ResolvePath(at.path, at.target);
   if (status.GetId() == ENOENT) {
@@ -84,14 +86,14 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
   if (status) return isUnrestricted_ || IsWithinRoots(at.target) ? Status() : Status(ENOENT);
   if (status.GetId() == ECANCELED) return status;
 
-  // Beyond the roots everything looks missing, whatever stops the path there.
+  // Outside the roots everything looks missing, whatever the real failure is.
   at.target = FromSystemPath(WalkPath(at.path).GetFolder());
   return IsShown(at.target) ? status : Status(ENOENT);
 }
 
 // For a path within a local root.
 Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
-  // Most paths hold no link. One system call tells so, however deep they lead.
+  // Most paths hold no link. One system call finds that out, however deep the path is.
   if (const HeldFile file(path, Links::Refuse); file) {
     out = NormalizePath(path);
     DropLastSlash(out);
@@ -107,7 +109,7 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
   return Status(IsMisled(walk) ? ENOENT : 0);
 }
 
-// Where the file would be created. A link to nothing stands for the file that it waits for.
+// Finds where a new file would be created. A link to nothing stands for the file that it names.
 Status VirtualFileSystem::FindNewName(RealPath& at, Place place) const {
   VString name;
   const Status status = ResolvePath(VSplitPath(at.path, name), at.target);
@@ -122,7 +124,7 @@ Status VirtualFileSystem::FindNewName(RealPath& at, Place place) const {
   } else if (!status) {
     return status;
   }
-  if (std::string_view(at.path).ends_with('/')) at.target += "/";  // only a directory may
+  if (std::string_view(at.path).ends_with('/')) at.target += "/";  // for directories only
   return {};
 }
 
@@ -132,8 +134,8 @@ bool VirtualFileSystem::IsLink(const VString& path) const {
   return isLink;
 }
 
-// Whoever makes a link that leads out and back in, or moves one until it does, could learn from it
-// what exists outside.
+// A walk looks only into folders that the client may know: by a link that leads out of the roots
+// and back, a user could learn what exists outside.
 PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
   ++walks_;
   PathWalk walk(path, [this](const VString& directory) { return IsShown(directory); });
@@ -144,17 +146,17 @@ PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
   return walk;
 }
 
-// The text of an absolute link means this to the user's own programs, unless it leads into his home
-// from outside. That may lie behind a link.
+// Whether an absolute link begins in the user's home, as it does for a chrooted user's own
+// programs. A link that names the home by its real path doesn't.
 bool VirtualFileSystem::BeginsAtTop(std::string_view link) const {
   if (top_.IsEmpty() || !link.starts_with('/') || IsPathWithin(link, top_)) return false;
   const VUnicodeString home = session_.GetUser()->GetHomeDirectory(/*create=*/false);
   return !IsPathWithin(link, VUnicodeToUTF8(home));
 }
 
-// Internal users have one account in common. A link that this account has made is followed by other
-// users only to what lies below the link's own folder, and by an internal user also in a root of
-// that user's own.
+// Internal users share one account. A link that this account has made is followed by other users
+// only to what lies below the link's own folder. An internal user also follows such links in a root
+// of their own.
 bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
   const UserPointer user = session_.GetUser();
   if (walk.GetFollowedLinks().empty() || !user) return false;
@@ -174,7 +176,7 @@ bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
          });
 }
 
-// 0 where there are no internal users.
+// The account that internal users share; 0 if there are none.
 uid_t VirtualFileSystem::FindCommonAccount() const {
   const auto config = session_.GetConfig();
   if (commonAccount_ == 0 && config->EnableUserDatabase) {
@@ -191,7 +193,7 @@ bool VirtualFileSystem::IsWithinRoots(std::string_view target) const {
   });
 }
 
-// Whether the client may know that it exists: it lies in a root or above one.
+// Whether the client may know that the directory exists: it lies in a root or above one.
 bool VirtualFileSystem::IsShown(std::string_view directory) const {
   return isUnrestricted_ || std::ranges::any_of(roots_, [directory](const VirtualDirectory& root) {
            return root.isLocal && (IsPathWithin(directory, root.directory) ||
@@ -236,7 +238,7 @@ bool VirtualFileSystem::HasLostRoot(const RealPath& at) const {
          !VFileStatus(native.c_str()).Exists() && VGetLastError() == ENOENT;
 }
 
-// Why a name that was to be created has no place: its folder is missing, or doesn't take it.
+// Why a new name can't be created: ENOENT if its folder is missing, else EACCES.
 Status VirtualFileSystem::ExplainMissing(const VString& path) const {
   VString folder;
   if (const Status status = GetParent(path, folder); !status) return status;
@@ -247,11 +249,11 @@ Status VirtualFileSystem::ExplainMissing(const VString& path) const {
 
 // ---- ".." ----
 
-// «link/..» is the folder above the one that the link leads to, as everywhere. Only at the
-// beginning of a relative path, ".." shortens the base, which clients see as a path, too.
+// Removes ".." behind a name. «link/..» is the folder above the one to which the link leads, as for
+// the system. Only ".." at the beginning of a relative path shortens the base as text.
 Status VirtualFileSystem::FindParents(VString& path, const VString& base, Place place) const {
   if (syntax_.hasMultipleRoots || syntax_.hasNetworkPaths) return {};
-  constexpr int kMostWalks = 100;  // as the system follows forty links in a path
+  constexpr int kMostWalks = 100;  // the system, too, follows only forty links in a path
   const int before = walks_;
   std::string_view folder, rest;
   while (SplitAtParent(path, folder, rest)) {
@@ -268,11 +270,11 @@ Status VirtualFileSystem::FindParents(VString& path, const VString& base, Place 
   return {};
 }
 
-// From a folder to the one that holds it. Above the roots lies their list.
+// Replaces the path of a folder with the one above it. Above the roots lies their list.
 Status VirtualFileSystem::GoUp(VString& path) const {
   RealPath at;
   Status status = MapToRoot(path + VString("/"), at);
-  // Also out of one that is away, where a session may begin.
+  // Also for a root that can't be opened, where a session may begin.
   if (IsRootItself(at)) {
     path = VGetDirectoryPart(path);
     return {};
@@ -282,7 +284,7 @@ Status VirtualFileSystem::GoUp(VString& path) const {
   return status;
 }
 
-// The virtual path of a folder without the links that lead to it. Beyond the roots it looks
+// Replaces the virtual path of a folder with the one without links. Outside the roots it looks
 // missing.
 Status VirtualFileSystem::FindFolder(RealPath& at, VString& path) const {
   const VirtualDirectory* const root = GetRoot(at);
@@ -304,7 +306,7 @@ Status VirtualFileSystem::FindFolder(RealPath& at, VString& path) const {
   if (at.target + VString("/") == at.path) return {};
   path = at.target;
   status = RealToVirtualPath(path, at.root);
-  // Another root may hide it there.
+  // At that path, another root may lie instead.
   RealPath shown;
   const bool isShown = status && MapToRoot(path, shown) && shown.path == at.target;
   return Status(isShown ? 0 : ENOENT);
@@ -342,7 +344,7 @@ Status VirtualFileSystem::RealToVirtualPath(VString& path,
   return {};
 }
 
-// What the client's syntax can't express stays as it is.
+// A path that the client's syntax can't express stays as it is.
 VString VirtualFileSystem::ToClientPath(VString virtualPath) const {
   (void)syntax_.ToClientSyntax(virtualPath);
   return virtualPath;
@@ -384,7 +386,7 @@ void VirtualFileSystem::Realpath(const VString& path, Completion<CanonicalPath> 
            if (!found) return done(found, {});
            const auto answer = [this, done, path, at](const Status& status, auto canonical) {
              if (!status) return done(status, {});
-             // What another server calls it says nothing here.
+             // The real path on another server says nothing here.
              VString shown = IsLocal(at) ? canonical->path : path;
              const Status converted =
                  IsLocal(at) ? RealToClientPath(shown, at.root) : MakeAbsoluteClientPath(shown);
@@ -393,7 +395,7 @@ void VirtualFileSystem::Realpath(const VString& path, Completion<CanonicalPath> 
              done(status, CanonicalPath{shown, std::move(canonical->attributes)});
            };
            if (at.target.IsEmpty()) return GetBackEnd(at).Realpath(at.path, answer);
-           // A second resolution could lead elsewhere than the one that was checked.
+           // The links aren't resolved a second time: they could lead elsewhere by now.
            GetBackEnd(at).Stat(at.target, 0, [&](const Status& status, auto attributes) {
              using Canonical = IVirtualRootBackEnd::Canonical;
              answer(status, status ? std::optional(Canonical{at.target, std::move(*attributes)})
@@ -403,7 +405,7 @@ void VirtualFileSystem::Realpath(const VString& path, Completion<CanonicalPath> 
 }
 
 Status VirtualFileSystem::CheckRealPath(VString& path, SSH2::SftpAttrib& attributes) {
-  // Whoever has roots sees nothing but them.
+  // A user with roots sees nothing outside them.
   if (!isUnrestricted_) return Status(ENOENT);
 
   CompletionWaiter canonicalizing;

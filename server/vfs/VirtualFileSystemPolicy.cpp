@@ -9,14 +9,14 @@
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-// Which names may be created, whatever the rights: without a rule, all that the system takes, line
-// ends too. A rule for every name stands in CheckCharacters, one for files in CheckExtension.
-// HasNameRules spares copies the questions while there is none.
+// Which names may be created, whatever the user's rights are. Without a rule, all that the system
+// takes. Rules for every name are in CheckCharacters, rules for files in CheckExtension.
+// HasNameRules tells whether there are any.
 //
-// What a rule says of the data itself must be asked in IFileHandle::Write, in SetStat of an open
-// file (FileSystemHandle) and of a path (VirtualFileSystem), which may change the size, and in
-// CopyOpenFile. Of a file that is opened to append, the offset given to Write says nothing: clients
-// send what they like, and the data goes to the end.
+// A rule about the data itself has to be checked in IFileHandle::Write, in SetStat of an open file
+// (FileSystemHandle) and of a path (VirtualFileSystem), which may change the size, and in
+// CopyOpenFile. If a file is opened to append, the offset given to Write says nothing: clients send
+// what they like, and the data goes to the end.
 
 static VReportMessageParams MakeRefusal(const IClientSession& session, uint32_t id,
                                         uint32_t operation) {
@@ -34,7 +34,7 @@ Status VirtualFileSystem::CheckExtension(const VString& path, uint32_t operation
   VString name;
   VSplitPath(path, name);
   const std::string_view extension = VGetExtension(name, /*withDot=*/false);
-  // A list of denied ones makes the other one void.
+  // If there is a list of denied extensions, the list of allowed ones doesn't count.
   const bool isRefused =
       denied.IsEmpty() ? !allowed.Contains(extension) : denied.Contains(extension);
   if (!isRefused) return {};
@@ -54,7 +54,8 @@ Status VirtualFileSystem::CheckCharacters(const VString& path, uint32_t operatio
   VString name;
   VSplitPath(path, name);
   VUnicodeString character;
-  if (!restricted.FindFirstIn(ToPeerPath(name), character)) return {};  // they stand for bytes
+  // The characters of the list stand for bytes.
+  if (!restricted.FindFirstIn(ToPeerPath(name), character)) return {};
 
   LogForSession(session_, topic::kDebug,
                 MakeRefusal(session_, msg::CharacterRejected, operation)
@@ -76,8 +77,8 @@ bool VirtualFileSystem::HasNameRules() const {
          !config->InvalidFilepathCharacters->JoinDisplayForms().IsEmpty();
 }
 
-// For a file that is opened by a path whose last name may be a link: judges both the name that the
-// client gave and the one that is really opened, and leaves the latter in `at.target`.
+// Checks a file that is opened by a path whose last name may be a link: both the name that the
+// client gave and the one that is really opened, which is left in `at.target`.
 Status VirtualFileSystem::CheckFileName(RealPath& at, uint32_t operation) const {
   if (!HasNameRules()) return {};
   Status status = CheckNewName(at.path, operation);

@@ -105,8 +105,9 @@ bool VirtualFileSystem::Move::IsAllowed() const {
   const RootReach reach(files_.session_, *root, files_.roots_);
   const VString &source = from_.GetTarget(), &target = to_.GetTarget();
   if (!mayLeave && !(areServedTogether && reach.IsKept(source, target))) return false;
-  // Another server follows a link in the path of a root wherever it leads. Here, ResolveRootPath
-  // follows the administrator's, and cannot tell those of a user who works as root.
+  // Another server would follow a link in the path of a root wherever it leads. Here,
+  // ResolveRootPath follows only the administrator's, but can't tell those of a user who works as
+  // root.
   return AreLocal() ? !(mayHoldLink && reach.GetsLink(source, target))
                     : !reach.IsOnWayToRoot(to_.path, isDirectory_);
 }
@@ -128,8 +129,8 @@ bool VirtualFileSystem::Move::MayReplace() const {
   return files_.HasRights(to_, kDeleting.For(isDirectory_) | members);
 }
 
-// Internal users have one account in common. One who has the file open, or a hard link to it, would
-// go on reading what others write into it in a root where this user may not read.
+// Internal users share one account. If this user has the file open, or a hard link to it, they
+// could go on reading what others write to it in a root where this user may not read.
 bool VirtualFileSystem::Move::KeepsReading() const {
   const UserPointer user = files_.session_.GetUser();
   if (!AreLocal() || !user || !user->IsInternalUser()) return false;
@@ -142,8 +143,10 @@ bool VirtualFileSystem::Move::KeepsReading() const {
   return mayRead(from_) && !mayRead(to_);
 }
 
-// In another root a file counts as a copy, and a directory as all the files in it. Hard links that
-// stay behind could be written through those that leave, and the other way round.
+// To move a file into another root, the user needs the rights to copy it there, and for a directory
+// those for all files in it. A file with other hard links stays, as through them it could be read
+// and written from both roots. A directory may hold such files, so moving it takes the right to
+// write, too.
 bool VirtualFileSystem::Move::MayLeaveItsRoots() const {
   const uint32_t leaving =
       kReading.For(isDirectory_) | kDeleting.file | (hasOtherNames_ ? kWriting.file : 0);
@@ -174,15 +177,15 @@ Status VirtualFileSystem::Move::FindNewName(const VString& path) {
 
 // ---- The rename itself. ----
 
-// Over HTTP a directory that moves replaces whatever has the name, with all that it holds; with
-// kNative only an empty one.
+// Over HTTP, a directory that is moved replaces a directory with the new name and all that it
+// holds; with kNative only an empty one.
 bool VirtualFileSystem::Move::ReplacesTree() const {
   const bool isWeb = files_.protocol_ == Protocol::Http || files_.protocol_ == Protocol::Https;
   return isWeb && isDirectory_ && (flags_ & rename_flag::kOverwrite);
 }
 
-// The "/" makes the system refuse a file that has taken the directory's name since the checks,
-// which would pass by the rules for files.
+// With the "/" the system refuses a file that has taken the directory's name since the checks,
+// which were those for directories.
 VString VirtualFileSystem::Move::GetSourcePath() const {
   const VString& source = from_.GetTarget();
   return isDirectory_ && !std::string_view(source).ends_with('/') ? source + VString("/") : source;
@@ -212,7 +215,7 @@ void VirtualFileSystem::Move::Run(const StatusCompletion& done) const {
 
 Status VirtualFileSystem::Move::ReplaceTree(const PlaceRule& isAllowed) const {
   const TreeReplacement replacement(files_, to_, isAllowed);
-  // A link holds nothing.
+  // A link can be replaced like an empty folder.
   const bool mustBeEmpty = (flags_ & rename_flag::kNative) && !files_.IsLink(to_.GetTarget());
   if (mustBeEmpty) return replacement.ReplaceEmpty(GetSourcePath());
   const Status allowed = replacement.Check();

@@ -12,14 +12,15 @@ bool VirtualFileSystem::HasRights(const RealPath& at, uint32_t rights) const {
   const UserPointer user = session_.GetUser();
   if (!user || !user->CheckAccess(root->accessList, rights)) return false;
   if (isUnrestricted_ || !IsLocal(at) || IsPathWithin(at.target, root->directory)) return true;
-  // A link led into another root, which has its say too.
+  // A link has led into another root, whose rights count, too.
   return std::ranges::any_of(roots_, [&](const VirtualDirectory& other) {
     return other.isLocal && IsPathWithin(at.target, other.directory) &&
            user->CheckAccess(other.accessList, rights);
   });
 }
 
-// Where `root` shows the same folder by a path without links.
+// Whether the user keeps all rights if the folder is reached through `root`, by a path without
+// links.
 bool VirtualFileSystem::HasSameRights(const RealPath& at, std::optional<size_t> root) const {
   if (!root || at.root == root) return true;
   const UserPointer user = session_.GetUser();
@@ -33,8 +34,9 @@ bool VirtualFileSystem::MayChangeAttributes(const RealPath& at) const {
   return HasRights(at, root_right::kChangeAttributes) && !IsCommonRoot(at);
 }
 
-// Internal users have one account in common, which owns what they share, and so has everybody on
-// another server: one of them could lock the others out.
+// Whether this is a root, or a folder above one, that other users reach with the same account:
+// internal users share one, and so do all users of a remote root. By changing its mode, one of them
+// could lock the others out.
 bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
   const UserPointer user = session_.GetUser();
   if (!user || (IsLocal(at) && !user->IsInternalUser())) return false;
@@ -44,9 +46,9 @@ bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
   });
 }
 
-// Nor may he shut a folder below it, which may be another's root, unless he could delete it. By
-// links and by what he has open he gets from one root to the others, so the strictest decides for
-// all.
+// Whether the user may change the mode of folders. A folder may be another user's root, so only a
+// user who could delete it may close it. Links and open files lead from one root to the others, so
+// the strictest root decides for all.
 bool VirtualFileSystem::MayChangeFolders(bool areLocal) const {
   const UserPointer user = session_.GetUser();
   if (!user || (areLocal && !user->IsInternalUser())) return true;

@@ -15,7 +15,7 @@
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-// What a session sees of the configured roots.
+// The roots that a session has, from those in the configuration.
 
 namespace {
 
@@ -106,7 +106,8 @@ bool VirtualFileSystem::RootSetup::AddGrantedRoots() {
     if (!root->IsUnrestricted()) Add(*root);
   }
   if (std::ranges::all_of(roots_, &VirtualDirectory::isAway)) files_.DropRoots();
-  // The named roots were checked, logged and created all the same; the whole tree replaces them.
+  // The named roots were opened, logged and created all the same; now the whole file system
+  // replaces them.
   if (isUnrestricted) {
     files_.isUnrestricted_ = true;
     files_.DropRoots();
@@ -122,7 +123,7 @@ bool VirtualFileSystem::RootSetup::AddGrantedRoots() {
   return !granted.empty();
 }
 
-// Who is kept in his home sees it as "/".
+// A user who is confined to the home directory sees it as "/".
 void VirtualFileSystem::RootSetup::AddHomeAsRoot() {
   VirtualRoot home;
   home.directory = L"$HOME";
@@ -132,8 +133,8 @@ void VirtualFileSystem::RootSetup::AddHomeAsRoot() {
   if (!Add(home)) files_.DropRoots();
 }
 
-// The first root, in the order of the configuration, that it calls his home. One that is the user's
-// own, or everybody's, goes before his group's.
+// The first root, in the order of the configuration, that is marked as the user's home. A root that
+// is granted to the user or to everybody goes before one that is granted to a group.
 VString VirtualFileSystem::RootSetup::FindConfiguredHome() const {
   const UserPointer user = session_.GetUser();
   VString groupHome;
@@ -145,9 +146,8 @@ VString VirtualFileSystem::RootSetup::FindConfiguredHome() const {
   return groupHome;
 }
 
-// `home` is the root that the configuration calls the user's home; empty for none. While it can't
-// be opened, the session begins in "/" and not in another root, where the user would replace other
-// files.
+// `home` is the root that the configuration marks as the user's home; empty for none. If it can't
+// be opened, the session begins in "/": in another root, the user might replace other files.
 void VirtualFileSystem::RootSetup::ChooseDefaultDirectory(const VString& home) {
   const auto root = std::ranges::find(roots_, home, &VirtualDirectory::virtualPath);
   if (root != roots_.end() && !root->isAway) {
@@ -172,7 +172,7 @@ bool VirtualFileSystem::RootSetup::Add(const VirtualRoot& root) {
     return MakeSessionMessage(session_, id, alias, directory.name, PathToText(directory.directory),
                               whom);
   };
-  // A remote root isn't checked, which would make every log-in wait for its server.
+  // Remote roots aren't checked, as every log-in would wait for their servers.
   const bool isVerbose =
       directory.isLocal && session_.GetConfig()->LogTopicDebugLevel >= kLevelOfEachRoot;
   const VUnicodeString server =
@@ -200,7 +200,7 @@ uint32_t VirtualFileSystem::RootSetup::FindRefusal(const VirtualDirectory& added
   if (added.isLocal && added.directory[0] != '/') return msg::RootPathNotAbsolute;
   const auto same = std::ranges::find(roots_, added.virtualPath, &VirtualDirectory::virtualPath);
   if (same != roots_.end()) return msg::RootNameInUse;
-  // A root that is "/" leaves no place for any other.
+  // A root that has the name "/" leaves no place for any other.
   const bool isTop = added.virtualPath == "/";
   const bool isTopTaken = !roots_.empty() && roots_[0].virtualPath == "/";
   const bool isFirst = roots_.empty() && !files_.isUnrestricted_;
@@ -219,7 +219,7 @@ Status VirtualFileSystem::RootSetup::Open(const VirtualRoot& root, VirtualDirect
   RealPath at{directory.directory, roots_.size() - 1};
   Status status(EACCES);
   (void)files_.RunAsAccountOf(at, [&] { status = ResolveRootPath(session_, at.path); });
-  // In a chroot of sshd's, "/" may have been his home.
+  // In a chroot made by sshd, "/" may have been the user's home.
   if (status && at.path == "/" && HasVariable(root, L"$HOME")) {
     status = Status(msg::HomeIsWholeMachine);
   }
@@ -230,7 +230,7 @@ Status VirtualFileSystem::RootSetup::Open(const VirtualRoot& root, VirtualDirect
   return status;
 }
 
-// A directory with the user's name in its path may be made when he first comes.
+// A root's directory that has the user's name in its path may be created at the first log-in.
 void VirtualFileSystem::RootSetup::CreatePersonalDirectory(const VirtualRoot& root,
                                                            const RealPath& at) const {
   if (!HasVariable(root, L"$USER") || !session_.GetConfig()->AutoCreateUserVirtualRootPath) return;

@@ -6,7 +6,7 @@
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
-// FTPS logs its answer to a transfer as well, with what it has counted itself.
+// FTPS logs its reply to a transfer, too, with the bytes that it has counted itself.
 VLogEvent VirtualFileSystem::MakeLogEvent(int32_t topic, const VString& path,
                                           uint64_t bytesReceived, uint64_t bytesSent) const {
   VLogEvent event(topic);
@@ -45,7 +45,7 @@ void VirtualFileSystem::RunFileEventTriggers(const FileEvent& event,
 
 // ---- Changes of names. ----
 
-// A remote root's path is that on its server.
+// For a remote root, the path on its server.
 VString VirtualFileSystem::DescribePlace(const RealPath& at) const {
   if (IsLocal(at)) return at.path;
   const VirtualRoot::Remote& server = GetRoot(at)->remote;

@@ -25,7 +25,7 @@ Links GetLinkRule(const VirtualFileSystem& files) {
   return files.IsUnrestricted() ? Links::Follow : Links::Refuse;
 }
 
-// Run a system call on one held name or two. It returns 0 for a success.
+// These run a system call on one held name or on two. The call returns 0 for a success.
 template <class Call>
 Status VirtualFileSystemUnix::OnName(const VString& path, Call call) const {
   const HeldName name(path, GetLinkRule(files_));
@@ -83,7 +83,8 @@ void VirtualFileSystemUnix::LStat(const VString& path, uint32_t, AttribCompletio
 
 void VirtualFileSystemUnix::SetStat(const VString& path, const SSH2::SftpAttrib& attributes,
                                     StatusCompletion done) {
-  // The owner of a file may change it without the permission to open it.
+  // Held and not opened for data: the owner may change a file's attributes without the permission
+  // to read it.
   const HeldFile file(path, GetLinkRule(files_));
   SSH2::SftpAttrib allowed = attributes;
   if (file) files_.DropFolderAccess(file.GetDescriptor(), allowed);
@@ -227,7 +228,7 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
   }
   const HeldName name(to, GetLinkRule(files_));
   if (!name) return done(Status::FromSystemResult(false));
-  // As cp does it, unless the client has said more.
+  // The copy gets the source's mode, as with cp, unless the client sends one.
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
   const mode_t mode = hasMode ? attributes.permissions : original.st_mode;
   CopyTarget target{name.GetFolder(), name.GetName(), mode & ACCESSPERMS,

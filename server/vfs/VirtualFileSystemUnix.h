@@ -5,10 +5,10 @@
 
 class VirtualFileSystem;
 
-// The paths of a user who is confined to roots reach the back end resolved: links are refused.
+// For a user with roots, paths arrive with their links resolved, and further links are refused.
 Links GetLinkRule(const VirtualFileSystem& files);
 
-// Whether something new gets the permissions that come with the request.
+// Whether a new file or folder gets the permissions that the client has sent.
 bool HasWantedMode(const SSH2::SftpAttrib& attributes, const IClientSession& session);
 
 // The back end for local files. Every operation runs its completion before it returns, and both
@@ -35,19 +35,19 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
                        StatusCompletion done) override;
   void DeleteDirectory(const VString& path, StatusCompletion done) override;
   void DeleteFile(const VString& path, StatusCompletion done) override;
-  // Deletes a file, or a directory with its contents. Links are deleted, never followed. Of
-  // whatever else has the path by now, nothing is deleted but an empty directory.
+  // Deletes a file, or the open directory `file` with its contents. Links are deleted, never
+  // followed. If another directory has the path by now, it is deleted only if it is empty.
   Status DeleteTree(const VString& path, const HeldFile& file,
                     const struct stat* spared = nullptr) const;
-  // Without kOverwrite or kNative an existing name is never replaced: EEXIST.
+  // Without kOverwrite or kNative, an existing file is never replaced: EEXIST.
   void Rename(const VString& from, const VString& to, uint32_t flags,
               StatusCompletion done) override;
   void CreateLink(const VString& link, const VString& target, bool symbolic,
                   StatusCompletion done) override;
-  // The same where rules hold for the places.
+  // The same, if rules hold for the two places.
   Status Rename(const VString& from, const VString& to, uint32_t flags,
                 const PlaceRule& isAllowed) const;
-  // What had the new name gets `aside` in its folder.
+  // As ::RenameSwapping: the file that had the new name is called `aside` afterwards.
   Status RenameSwapping(const VString& from, const VString& to, const std::string& aside,
                         const PlaceRule& isAllowed) const;
   Status AddName(const VString& file, const VString& name, const PlaceRule& isAllowed) const;

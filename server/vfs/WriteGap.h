@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstdint>
 
-// What writes that failed have left out of a file. Who has many of them under way, as sftp has, may
-// go by the answer to the last one, which a disk has taken that was full for a moment. So he hears
-// of what lies before that when he closes the file, unless he has written it since.
+// The part of a file that failed writes have left out. A client with many writes in flight, such as
+// sftp, may look at the last answer only, and that write can succeed on a disk that was full a
+// moment before. So closing the file fails, unless the client has written the missing part since.
 class WriteGap {
  public:
   void OnLost(uint64_t from, uint64_t end) {
@@ -29,5 +29,5 @@ class WriteGap {
 
  private:
   uint64_t begin_ = 0, end_ = 0;
-  uint64_t written_ = 0;  // the end of all that went well
+  uint64_t written_ = 0;  // where the successful writes end
 };
