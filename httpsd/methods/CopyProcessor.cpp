@@ -25,7 +25,8 @@ void CopyProcessor::ProcessData(HttpData&) {
     return Conclude(Status(msg::CopyBetweenServers), kFailureTitle);
   }
 
-  sourceIsDirectory_ ? CopyDirectory() : CopyFile();
+  if (sourceIsDirectory_) return CopyDirectory();
+  CopyFile();
 }
 
 void CopyProcessor::CopyFile() {

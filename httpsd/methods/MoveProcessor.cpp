@@ -40,7 +40,8 @@ void MoveProcessor::ProcessData(HttpData&) {
 }
 
 void MoveProcessor::RefuseExistingDestination() {
-  isRename_ ? Refuse(MakeMessage(msg::NameTaken)) : CopyMoveProcessor::RefuseExistingDestination();
+  if (isRename_) return Refuse(MakeMessage(msg::NameTaken));
+  CopyMoveProcessor::RefuseExistingDestination();
 }
 
 HttpStatus MoveProcessor::GetSuccessStatus() const {

@@ -115,7 +115,11 @@ void SftpVirtualRootConnection::OnLoginTried(const Status& outcome) {
     if (isWaiting && other->outage_ == outage_) waiting.push_back(Self::Retain(other));
   }
   for (const Self& other : waiting) {
-    outcome ? other->StartTransport() : other->CompleteQueued(outcome);
+    if (outcome) {
+      other->StartTransport();
+    } else {
+      other->CompleteQueued(outcome);
+    }
   }
 }
 

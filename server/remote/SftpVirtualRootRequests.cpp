@@ -29,7 +29,8 @@ void SftpVirtualRootConnection::Submit(const VString& path, LastName lastName,
                                        std::function<void(const Status&, Values...)> done,
                                        Send send) {
   Submit([=, this, done = Later(std::move(done))](const Status& connected) {
-    connected ? Locate(path, lastName, done, send) : done(connected, Values()...);
+    if (!connected) return done(connected, Values()...);
+    Locate(path, lastName, done, send);
   });
 }
 
@@ -43,7 +44,8 @@ void SftpVirtualRootConnection::Locate(VString path, LastName lastName,
   }
   CheckLinks(channel_, root, knownRoot_, path, lastName,
              [=, this, self = Self::Retain(this)](const Status& status, const auto& there) {
-               status ? send(*there, done) : done(status, Values()...);
+               if (!status) return done(status, Values()...);
+               send(*there, done);
              });
 }
 
@@ -258,7 +260,8 @@ void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& t
     if (!symbolic) {
       const auto createAllowed = [=, this](const VString& file, auto) {
         const Status allowed = CheckWritten(file);
-        allowed ? create(file) : answer(allowed);
+        if (!allowed) return answer(allowed);
+        create(file);
       };
       // The server may follow a link when it makes the hard link, although LSTAT was asked before.
       return Locate(target, LastName::Followed, answer, [=, this](const VString& file, auto) {
@@ -267,7 +270,8 @@ void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& t
       });
     }
     VString text = target;
-    ToServerPath(*channel_, text) ? create(text) : answer(Status::FromSystemResult(false));
+    if (!ToServerPath(*channel_, text)) return answer(Status::FromSystemResult(false));
+    create(text);
   });
 }
 

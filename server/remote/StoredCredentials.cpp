@@ -32,17 +32,20 @@ class StoredKey final : public VUnknown<IPublicKeyUI> {
   explicit StoredKey(const VirtualRoot::Remote& settings) : settings_(settings) {}
 
   void OnStatus(const VReportMessageParams& status, Method* method) override {
-    status == 0 ? method->Begin(settings_.username.c_str()) : method->NextMethod();
+    if (status != 0) return method->NextMethod();
+    method->Begin(settings_.username.c_str());
   }
   bool OffersIdentities() override { return !settings_.keyStore.IsEmpty(); }
   void SelectIdentity(const VReportMessageParams& status, Method* method) override {
     const bool isFirst = !std::exchange(isOffered_, true) && status == 0;
-    isFirst ? method->UseKeyStore(settings_.keyStore.c_str()) : method->NextMethod();
+    if (!isFirst) return method->NextMethod();
+    method->UseKeyStore(settings_.keyStore.c_str());
   }
   void PromptForPassphrase(const VReportMessageParams& status, const VUnicodeString&,
                            Method* method) override {
     const bool hasOne = status == 0 && settings_.usePassphrase && !settings_.passphrase.IsEmpty();
-    hasOne ? method->SubmitPassphrase(settings_.passphrase.c_str()) : method->NextMethod();
+    if (!hasOne) return method->NextMethod();
+    method->SubmitPassphrase(settings_.passphrase.c_str());
   }
   void ConfirmKeyWarning(const VReportMessageParams&, Method* method) override {
     method->SkipKey();

@@ -12,7 +12,11 @@ void WriteBehind::Write(Bytes data, uint64_t offset, StatusCompletion done) {
   if (gathered_.empty() || offset != gatheredOffset_ + gathered_.size()) traffic_->Flush();
   while (!data.empty() && failure_.Succeeded()) {
     const Bytes piece = data.first(std::min(data.size(), longest - gathered_.size()));
-    piece.size() == longest ? Send(piece, offset) : Gather(piece, offset);
+    if (piece.size() == longest) {
+      Send(piece, offset);
+    } else {
+      Gather(piece, offset);
+    }
     if (gathered_.size() >= longest) traffic_->Flush();
     data = data.subspan(piece.size());
     offset += piece.size();

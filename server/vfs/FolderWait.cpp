@@ -24,7 +24,8 @@ class FolderWait final : public VUnknown<IUnknown> {
     pause_ *= 2;
     const bool goesOn =
         pause_ <= kLongestPause && !session_->IsEnding() && files_->IsFolderMissing(path_);
-    goesOn ? Wait() : then_();
+    if (goesOn) return Wait();
+    then_();
   }
 
   const SessionPointer session_;

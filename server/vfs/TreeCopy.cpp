@@ -244,7 +244,11 @@ Status VirtualFileSystem::TreeCopy::Run(VirtualFileSystem& files, const RealPath
       status =
           copy.PutInPlace(VCombinePath(VGetDirectoryPart(to.GetTarget()), made), opened, replaced);
     }
-    status ? copy.ReportFolders() : copy.Discard(name.GetFolder(), made.c_str());
+    if (status) {
+      copy.ReportFolders();
+    } else {
+      copy.Discard(name.GetFolder(), made.c_str());
+    }
   }
   if (status) RunAsSelf([&] { files.LogChange(msg::Copied, from, &to); });
   return status;
@@ -253,16 +257,15 @@ Status VirtualFileSystem::TreeCopy::Run(VirtualFileSystem& files, const RealPath
 Status VirtualFileSystem::CopyTree(const VString& from, const VString& to,
                                    const CopyOptions& options) {
   Status status;
-  const auto copy = [&](const RealPath& source) {
-    WorkOn(to, Place::NewName, 0, [&](const Status& found, const RealPath& target) {
-      status = found                     ? TreeCopy::Run(*this, source, target, options)
-               : found.GetId() == ENOENT ? ExplainMissing(to)
-                                         : found;
-    });
-  };
   WorkOn(from, Place::Existing, needed_rights::kReading.directory,
          [&](const Status& found, const RealPath& source) {
-           found ? copy(source) : void(status = found);
+           status = found;
+           if (!found) return;
+           WorkOn(to, Place::NewName, 0, [&](const Status& reached, const RealPath& target) {
+             status = reached                     ? TreeCopy::Run(*this, source, target, options)
+                      : reached.GetId() == ENOENT ? ExplainMissing(to)
+                                                  : reached;
+           });
          });
   return status;
 }

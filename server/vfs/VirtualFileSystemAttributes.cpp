@@ -95,7 +95,8 @@ void VirtualFileSystem::GetVolumeInformation(const VString& path, Completion<Vol
              return done(Status(volumes[0].error), {});
            }
            const Status shown = ShowVolume(volumes[0]);
-           shown ? done(shown, std::move(volumes)) : done(shown, {});
+           if (!shown) return done(shown, {});
+           done(shown, std::move(volumes));
          });
 }
 
@@ -112,7 +113,8 @@ void VirtualFileSystem::ListVolumes(const Completion<Volumes>& done) const {
       }
     }
     const VReportMessageParams& error = iterator.GetError();
-    error.GetMessageId() == 0 ? done({}, std::move(volumes)) : done(Status(error), {});
+    if (error.GetMessageId() != 0) return done(Status(error), {});
+    done({}, std::move(volumes));
   });
   if (!status) done(status, {});
 }

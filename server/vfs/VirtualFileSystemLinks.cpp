@@ -51,14 +51,15 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
            [&](const Status& reached, const RealPath& name) {
              if (!reached) return done(reached);
              const NewLink made(*this, name, file);
-             symbolic ? made.CreateSymbolic(target, done) : made.CreateHard(done);
+             if (symbolic) return made.CreateSymbolic(target, done);
+             made.CreateHard(done);
            });
   };
   if (symbolic) return WorkOn(start, Place::Target, 0, createFor);
-  // A link can get a hard link like any file. But another server may follow it.
+  // A hard link to a symbolic one leads to the link itself. But another server may follow it.
   WorkOn(start, GetPlaceOfLink(start), 0, [&](const Status& found, const RealPath& file) {
-    const bool isSure = !found || IsLocal(file);
-    isSure ? createFor(found, file) : WorkOn(start, Place::Existing, 0, createFor);
+    if (!found || IsLocal(file)) return createFor(found, file);
+    WorkOn(start, Place::Existing, 0, createFor);
   });
 }
 
@@ -108,7 +109,8 @@ void VirtualFileSystem::NewLink::CreateSymbolic(const VString& written,
     const bool isFree = known && IsDirectory(*attributes) && !HasExtension(link.name_.path);
     const Status named =
         isFree ? Status() : link.files_.CheckExtension(link.name_.path, msg::CreateLink);
-    named ? link.FindText(written, create) : done(named);
+    if (!named) return done(named);
+    link.FindText(written, create);
   };
   files_.GetBackEnd(file_).Stat(file_.GetTarget(), 0, check);
 }
@@ -125,7 +127,8 @@ void VirtualFileSystem::NewLink::FindText(const VString& written,
   // the link's folder, and lead elsewhere.
   root->backEnd->Realpath(root->directory, [done, path = file_.path, directory = root->directory](
                                                const Status& status, const auto& real) {
-    status ? done({}, MovePath(path, directory, real->path)) : done(status, {});
+    if (!status) return done(status, {});
+    done({}, MovePath(path, directory, real->path));
   });
 }
 
@@ -192,7 +195,8 @@ void VirtualFileSystem::ReadLink(const VString& path, PathCompletion done) {
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
            GetBackEnd(at).ReadLink(at.GetTarget(), [=, this](const Status& status, auto text) {
-             status ? ShowLinkText(at, *text, done) : done(status, {});
+             if (!status) return done(status, {});
+             ShowLinkText(at, *text, done);
            });
          });
 }
@@ -219,6 +223,7 @@ void VirtualFileSystem::ShowLinkText(const RealPath& link, const VString& text,
   };
   if (IsPathWithin(target, root.directory)) return show(root.directory);
   root.backEnd->Realpath(root.directory, [done, show](const Status& status, const auto& real) {
-    status ? show(real->path) : done(status, {});
+    if (!status) return done(status, {});
+    show(real->path);
   });
 }

@@ -38,8 +38,11 @@ class RemoteHandlesTest : public testing::Test {
       const auto* const fields = reinterpret_cast<const uint8_t*>(request.data()) + 6;
       const auto offset = LoadBig<uint64_t>(fields);
       const uint32_t length = std::min(LoadBig<uint32_t>(fields + 8), 7u);
-      offset < contents.size() ? s.Reply(SSH_FXP_DATA, Fields(contents.substr(offset, length)))
-                               : s.Status(SSH_FX_EOF);
+      if (offset < contents.size()) {
+        s.Reply(SSH_FXP_DATA, Fields(contents.substr(offset, length)));
+      } else {
+        s.Status(SSH_FX_EOF);
+      }
     }
   }
   // Four bytes at most; "end" and "waits" are what they say.

@@ -115,8 +115,11 @@ TEST_F(FileTriggersTest, UploadsAreToldByTheNameThatTheyHaveAtTheEnd) {
     request.access = file_access::kWriteData;
     files->CreateFile(test.opened, request, [&](const Status& status, auto handle) {
       ASSERT_TRUE(status) << test.opened;
-      test.to ? std::filesystem::rename(folder / test.from, folder / test.to)
-              : static_cast<void>(std::filesystem::remove(folder / test.from));
+      if (test.to) {
+        std::filesystem::rename(folder / test.from, folder / test.to);
+      } else {
+        std::filesystem::remove(folder / test.from);
+      }
       EXPECT_TRUE((*handle)->Close(0));
     });
     const std::string told =
