@@ -45,7 +45,8 @@ class RemoteHandlesTest : public testing::Test {
       }
     }
   }
-  // Four bytes at most; "end" and "waits" are what they say.
+  // Reads four bytes at most. "end" is the end of the file, and "waits" a read without an answer
+  // yet.
   std::string Read(IFileHandle& file, uint64_t offset, const std::string& contents) {
     uint8_t buffer[4];
     std::string read = "waits";
@@ -90,8 +91,8 @@ TEST_F(RemoteHandlesTest, WhatWasReadAheadIsNoOlderThanItMayBe) {
   TestClock clock(kNow);
   const auto file = Open(file_access::kReadData), other = Open(file_access::kWriteData);
   EXPECT_EQ(Read(*file, 0, "aaaaaaa"), "aaaa");
-  EXPECT_EQ(Read(*file, 4, "bbbbbbbbbb"), "aaab");  // its early end isn't the end any more
-  EXPECT_EQ(Read(*file, 0, "cccccccccc"), "cccc");  // nothing is handed out twice
+  EXPECT_EQ(Read(*file, 4, "bbbbbbbbbb"), "aaab");  // the file has grown since the end was met
+  EXPECT_EQ(Read(*file, 0, "cccccccccc"), "cccc");  // what was read ahead is used once
   EXPECT_EQ(Read(*file, 4, "dddddddddd"), "dddd");
   EXPECT_EQ(Read(*file, 8, "eeeeeeeeeeeeeeee"), "ddee");
   clock.Set(kNow + 2 * kFileTimeSecond);
@@ -100,7 +101,7 @@ TEST_F(RemoteHandlesTest, WhatWasReadAheadIsNoOlderThanItMayBe) {
   uint8_t byte = 'h';
   other->Write({&byte, 1}, nullptr, 20, [](const Status&) {});
   EXPECT_EQ(Read(*file, 20, "hhhhhhhhhhhhhhhhhhhhhhhh"), "hhhh");
-  // The one that waits may get the old bytes, the next one not.
+  // The read that waits may get the old bytes, but not the next one.
   uint8_t buffer[4];
   file->Read(buffer, 24, IFileHandle::Counting::None, [](const Status&, auto) {});
   other->Write({&byte, 1}, nullptr, 28, [](const Status&) {});
@@ -171,7 +172,7 @@ TEST_F(RemoteHandlesTest, WritesAreConfirmedByTheServer) {
   s.Status(SSH_FX_NO_SPACE_ON_FILESYSTEM);
   Turn();
   EXPECT_EQ(ends, (std::vector<uint32_t>{ENOSPC, ENOSPC}));
-  // Everybody knows, and there may be room again.
+  // All have been told of the failure, and the disk may have room again.
   write(0);
   s.Status(SSH_FX_OK);
   Turn();
@@ -243,7 +244,7 @@ TEST_F(RemoteHandlesTest, OfAListingLittleIsReadAhead) {
   int batches = 0;
   for (int taken = 1; taken <= 3; ++taken) {
     directory->GetNextEntries(1, [](const Status&, const auto& entries) {
-      EXPECT_STREQ(entries.at(0).name.c_str(), "name");  // nobody's account is that long
+      EXPECT_STREQ(entries.at(0).name.c_str(), "name");  // no account is that long
     });
     for (; !server.Next().empty() && batches < 1000; ++batches) server.Reply(SSH_FXP_NAME, entry);
     Turn();

@@ -11,7 +11,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The loops are made once in a process: each test has one of its own.
+// A process makes its loops once, so each test runs in a process of its own.
 template <class Test>
 void RunWithLoops(Test test) {
   const int status = RunInChild([&] {
@@ -41,7 +41,7 @@ TEST(CompletionWaiter, TurnsNothingButTheRemoteLoop) {
     EXPECT_EQ(answer, 5);
     EXPECT_FALSE(hasSessionGoneOn);
 
-    // While nobody waits, the session's loop does both.
+    // While no caller waits, the session's loop runs the remote loop, too.
     bool isServed = false;
     remote.QueueCall([&] { isServed = true; });
     own.RunOnce(nullptr, 0);

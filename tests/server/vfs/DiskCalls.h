@@ -4,9 +4,9 @@
 
 #include <string>
 
-// What disks tell this test's process.
+// Changes what the system's calls tell this test's process about files.
 namespace disk_calls {
-inline std::string silent;  // whoever lists this directory hangs; nobody may look at it otherwise
-// One has the number of the other, as where a file system shows several disks.
+inline std::string silent;  // listing this directory hangs, and so it must not be listed
+// Two files that have the same number, as on a file system that shows several disks.
 inline std::string numbered, alike;
 }  // namespace disk_calls

@@ -8,7 +8,7 @@
 #include "tests/server/vfs/RootsFixture.h"
 #include "tests/support/FakeServer.h"
 
-// Every event has a command that writes down what it is told.
+// Each event has a command that writes down what the trigger tells it.
 class FileTriggersTest : public RootsTest {
  protected:
   FileTriggersTest() {
@@ -38,7 +38,7 @@ class FileTriggersTest : public RootsTest {
     SetProcessLoop(nullptr, nullptr);
   }
 
-  // What the commands wrote since the last time.
+  // Returns what the commands have written since the last call.
   std::string TakeOutput() {
     while (server_.ReapChild()) continue;
     const std::string output = ReadTestFile(folder / "output");
@@ -91,7 +91,7 @@ TEST_F(FileTriggersTest, TellWhatHappenedToWhichFile) {
   EXPECT_EQ(TakeOutput(), "DownloadFailed /no" + kNone + "2 scp bob bytes=00\n");
 }
 
-// A script that looks at each upload would otherwise find nothing there, or another file.
+// Otherwise a script that looks at each upload would find nothing, or another file.
 TEST_F(FileTriggersTest, UploadsAreToldByTheNameThatTheyHaveAtTheEnd) {
   AddRoot("other");
   std::filesystem::create_directory(folder / "docs/d");
@@ -132,7 +132,7 @@ TEST_F(FileTriggersTest, UploadsAreToldByTheNameThatTheyHaveAtTheEnd) {
   }
 }
 
-// As when `put -p` writes a colleague's file.
+// As when `put -p` writes a colleague's file, whose times the user can't set.
 TEST_F(FileTriggersTest, AnUploadIsWholeWithoutItsTimes) {
   AddRoot("filled", root_right::kWriteFile | root_right::kCreateFile);
   Begin();

@@ -69,7 +69,7 @@ class LinkRacesTest : public RootsTest {
         };
         operation();
         listedUser->onCheck = {};
-        // A rename has opened the folders before it asks, and goes on in them.
+        // A rename opens the folders before it checks the rights, and works in these.
         const bool mayGoOn = kRenames.contains(name);
         EXPECT_TRUE((result == 0) == (checks < swapAt) || mayGoOn) << result;
         ASSERT_EQ(Describe("ro"), before);

@@ -73,7 +73,7 @@ class LocalFilesTest : public testing::Test {
     file.Write(AsBytes(text), nullptr, offset, [&](const Status& status) { id = status.GetId(); });
     return id;
   }
-  // The text, or the failure as a number.
+  // Returns the text, or the number of the failure.
   static std::string Read(IFileHandle& file, size_t length, uint64_t offset = 0) {
     std::string text(length, 0);
     file.Read({reinterpret_cast<uint8_t*>(text.data()), length}, offset,
@@ -98,7 +98,7 @@ class LocalFilesTest : public testing::Test {
     return all;
   }
 
-  // Sessions list their transfers for the trigger at their end, and only for that.
+  // A session lists its transfers only if a trigger at its end wants them.
   void ConfigureLogout() {
     WriteTestFile(folder / "config", "LogoutCommand true\nFireFileTriggersOnError no\n");
     VReportMessageParams error;
@@ -182,7 +182,8 @@ TEST_F(LocalFilesTest, LostDataIsNeverASuccess) {
     EXPECT_EQ(getUploads(), 0u);
   }
   {
-    // Somebody else closes the descriptor, so closing it fails as on a server that went away.
+    // The descriptor is closed behind the file's back, so closing it fails as on a server that went
+    // away.
     const auto file = Open(path, open_flag::kCreateTruncate, file_access::kWriteData);
     EXPECT_EQ(Write(*file, "ab"), 0u);
     for (const auto& entry : fs::directory_iterator("/proc/self/fd")) {
@@ -212,7 +213,7 @@ TEST_F(LocalFilesTest, AFailedUploadCutsNothingOff) {
                     .keepsContent = true},
                    [&](const Status&, auto opened) { file = *opened; });
   EXPECT_EQ(Write(*file, "01"), 0u);
-  WriteTestFile(path, "0123456789");  // by another server, with his next try
+  WriteTestFile(path, "0123456789");  // by the client's next try, in another session
   EXPECT_EQ(Write(*file, "23", 2), 0u);
   (void)file->Close(ECONNRESET);
   EXPECT_EQ(ReadTestFile(path), "0123456789");
@@ -269,7 +270,7 @@ TEST_F(LocalFilesTest, HandlesDoWhatTheyWereOpenedFor) {
 
   EXPECT_FALSE(Open(path, kCreateNew, file_access::kWrite));
   EXPECT_EQ(openError, static_cast<uint32_t>(EEXIST));
-  // Where links lead was looked up before: this one appeared since.
+  // The links of the path have been followed before. This one has appeared since.
   fs::create_symlink(folder / "new", folder / "link");
   fs::create_directory_symlink(folder.GetPath(), folder / "here");
   for (const char* name : {"link", "here/new", "here/file"}) {
@@ -328,7 +329,8 @@ TEST_F(LocalFilesTest, WritesAsTheUserWhoOpened) {
   ASSERT_TRUE(file);
   EXPECT_EQ(Write(*file, "x"), 0u);
   EXPECT_EQ(geteuid(), 0u);
-  // Only root could change somebody's program and leave it his identity.
+  // When a user changes a program, the system takes its identity bits away. Only root would keep
+  // them.
   EXPECT_EQ(fs::status(path).permissions(), fs::perms(0777));
 
   SSH2::SftpAttrib attributes(6);
@@ -577,7 +579,7 @@ TEST_F(LocalFilesTest, TextGoesOnWhereItWas) {
   EXPECT_EQ(Read(*file, 3), "xxx");  // where it was
   EXPECT_TRUE(text.TextSeek(4));
   EXPECT_EQ(Read(*file, 3), std::to_string(msg::EndOfFile));
-  // What follows a read that met the end joins on.
+  // Text that is written behind the end is read next.
   EXPECT_TRUE(text.TextSeek(3));
   EXPECT_EQ(Read(*file, 100), "end\n");
   EXPECT_EQ(Write(*file, "!"), 0u);

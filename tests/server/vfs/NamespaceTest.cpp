@@ -111,7 +111,7 @@ TEST_F(NamespaceTest, FilesMayHaveToKeepTheServersTimes) {
   }
 }
 
-// So that they outlive a copy of their tree, or a new name of its folder.
+// Relative links keep their text, and so outlive a copy of their tree or a new name of its folder.
 TEST_F(NamespaceTest, LinksHoldWhatWasWritten) {
   AddRoot("docs");
   AddRoot("other");
@@ -133,7 +133,7 @@ TEST_F(NamespaceTest, LinksHoldWhatWasWritten) {
       {"/docs/a/3", "/docs/file", top + "/docs/file", "/docs/file"},
       {"/docs/a/4", "/other/file", top + "/far/file", "/other/file"},
       {"/docs/deep/5", "../file", "../file", "../file"},  // that of «a», where the link really lies
-      // On the server's disk this would lead elsewhere.
+      // On the server's disk this text would lead elsewhere.
       {"/docs/6", "../other/file", top + "/far/file", "/other/file"},
   };
   for (const auto& c : cases) {
@@ -148,7 +148,7 @@ TEST_F(NamespaceTest, LinksHoldWhatWasWritten) {
   EXPECT_EQ(Run([&](auto done) { files->CreateLink("/docs/7", "../../x", true, done); }),
             static_cast<uint32_t>(ENOENT));
 
-  // The real paths of the server are nobody's business.
+  // Clients never see the real paths of the server.
   std::filesystem::create_directory_symlink("far", folder / "other");
   std::filesystem::create_symlink(top + "/other/./file", folder / "docs/old");
   std::filesystem::create_symlink(top + "/secret", folder / "docs/out");
@@ -157,7 +157,7 @@ TEST_F(NamespaceTest, LinksHoldWhatWasWritten) {
             static_cast<uint32_t>(ENOENT));
 }
 
-// By whatever name it is opened, also without being made.
+// The rules hold for each name of a file, also if the open doesn't create it.
 TEST_F(NamespaceTest, NobodyWritesToAFileWhoseNameIsForbidden) {
   AddRoot("docs");
   WriteTestFile(folder / "docs/old.exe", "old");
@@ -175,7 +175,7 @@ TEST_F(NamespaceTest, NobodyWritesToAFileWhoseNameIsForbidden) {
   EXPECT_EQ(ReadTestFile(folder / "docs/old.exe"), "old");
 }
 
-// What is made of a name is asked wherever one is created.
+// The rules for names hold wherever a name is created.
 TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
   const auto create = [&](const char* path) { return Write(path, open_flag::kOpenOrCreate); };
   const auto rename = [&](const char* path) { return Rename("/docs/file.txt", path); };
@@ -258,7 +258,7 @@ TEST_F(NamespaceTest, OverHttpADirectoryReplacesATree) {
   rename_calls::isOld = false;
 }
 
-// Others may have their own in a tree that is to be replaced.
+// Other users may have files in a tree that is to be replaced.
 TEST_F(NamespaceTest, NobodyReplacesWhatHeMayNotDelete) {
   AddRoot("docs");
   Begin(Protocol::Https);
@@ -325,7 +325,7 @@ TEST_F(NamespaceTest, TheLogTellsWhoChangedWhat) {
   GetReportRouter().RemoveDestination(log.Get());
 }
 
-// What is there never leaves its place for a move that is refused.
+// If a move is refused, the file with the new name has never been moved.
 TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
   const TemporaryFolder elsewhere("/dev/shm");
   std::filesystem::create_directory_symlink(elsewhere.GetPath(), folder / "far");
@@ -347,7 +347,7 @@ TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
   EXPECT_EQ(Describe("docs"), before);
 }
 
-// In a folder where each may rename only his own.
+// In a sticky folder, where users may only rename their own files.
 TEST_F(NamespaceTest, NobodyReplacesWhatHeMayNotRename) {
   AddRoot("docs");
   Begin(Protocol::Https);
@@ -377,7 +377,7 @@ TEST_F(NamespaceTest, NobodyReplacesWhatHeMayNotRename) {
   EXPECT_FALSE(std::filesystem::exists(folder / "docs/free/tree"));
 }
 
-// Its loop runs on meanwhile.
+// The session's loop runs on meanwhile.
 TEST_F(NamespaceTest, ASessionWaitsForTheFolderOfANewOne) {
   AddRoot("docs");
   Begin();

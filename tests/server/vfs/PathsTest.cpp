@@ -76,7 +76,7 @@ TEST_F(RootsTest, FindsTheRealPaths) {
   EXPECT_EQ(Write("/docs/new/", open_flag::kOpenOrCreate), static_cast<uint32_t>(EISDIR));
 }
 
-// As for the shell, or a client would change another file than he means.
+// As in a shell. Otherwise a client would change another file than its user means.
 TEST_F(RootsTest, FromALinkTheWayUpIsThatOfItsTarget) {
   AddRoot("docs");
   AddRoot("other");

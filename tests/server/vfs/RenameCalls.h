@@ -2,7 +2,7 @@
 
 #include <functional>
 
-// The system's call for renames that replace nothing, as this test's process makes it.
+// Replaces the system's call for renames without replacing, in this test's process.
 namespace rename_calls {
 inline bool isOld = false;                // some file systems don't know it
 inline std::function<void()> atNextCall;  // what another process does just before the next one

@@ -16,13 +16,13 @@ using namespace std::chrono_literals;
 using file_access::kReadData;
 using namespace root_right;
 
-// Two roots: «open» grants everything, «fixed» what a test says. Every operation is tried on what
-// lies in the second one, and on what lies beside both.
+// Two roots: «open» grants everything, «fixed» what a test says. Every operation is tried in the
+// second one, and between both.
 class RootRightsTest : public RootsTest {
  protected:
   struct Operation {
     const char* name;
-    uint32_t rights;  // that it takes, in the folder that it is for
+    uint32_t rights;  // that the operation needs in that folder
     std::function<uint32_t(const VString& folder)> run;
   };
 
@@ -50,7 +50,7 @@ class RootRightsTest : public RootsTest {
   uint32_t Link(const VString& link, const VString& target, bool symbolic) {
     return Run([&](auto done) { files->CreateLink(link, target, symbolic, done); });
   }
-  // Through what was opened.
+  // By handles that were opened before.
   template <class Handle>
   static uint32_t ChangeMode(const Status& opened, const Handle& handle) {
     if (!opened) return opened.GetId();
@@ -200,7 +200,7 @@ TEST_F(RootRightsTest, NoLinkIsFollowedOut) {
   EXPECT_EQ(Describe("beside"), before);
 }
 
-// In the inner root everything is allowed: a file must not get there by its name alone.
+// In the inner root everything is allowed, so no file may be moved there by a rename alone.
 TEST_F(RootRightsTest, ARootWithinAnotherOpensNothingOfIt) {
   const auto makeRoots = [&](uint32_t outerRights) {
     session->config->SFTPVirtualDirectories.SetValue({});
@@ -216,7 +216,7 @@ TEST_F(RootRightsTest, ARootWithinAnotherOpensNothingOfIt) {
   EXPECT_EQ(Rename("/outer/file", "/outer/inner/new"), static_cast<uint32_t>(EACCES));
 }
 
-// Another session's rename, which is under way while this one has asked for its rights already.
+// Another session renames a folder while this one has already checked its rights.
 class OtherRename {
  public:
   OtherRename(const std::string& folder, const std::function<void()>& rename) {
@@ -294,7 +294,7 @@ TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
   }
 }
 
-// Another user's program may hold a folder in the system, and with it whoever renames in there.
+// Another user's program may hold a folder, and with it all renames in there.
 TEST_F(RootRightsTest, AnUploadGetsItsNameWhileAnotherRenameHangs) {
   int hang[2];
   ASSERT_TRUE(RenameLock::OpenFile((folder / "renames").c_str()));
@@ -310,7 +310,7 @@ TEST_F(RootRightsTest, AnUploadGetsItsNameWhileAnotherRenameHangs) {
   });
   EXPECT_EQ(Rename("/root/part", "/root/whole"), 0u);
 
-  // Between folders it would go on after the checks, perhaps much later.
+  // A rename between folders would go on after the checks, perhaps much later.
   const int held = open((folder / "root").c_str(), O_PATH);
   EXPECT_FALSE(RenameLock(held, /*longestWait=*/1));
   EXPECT_EQ(errno, EBUSY);
@@ -319,8 +319,7 @@ TEST_F(RootRightsTest, AnUploadGetsItsNameWhileAnotherRenameHangs) {
   close(hang[0]);
 }
 
-// The same where a mount shows a part of one root as another, and neither lies in the other by
-// name.
+// The same if a mount shows a part of one root as another, and neither lies in the other by name.
 TEST_F(RootRightsTest, AMountOpensNothingOfAnotherRoot) {
   // A name may hold characters that only the list of mounts takes for the end of a field.
   ASSERT_EQ(unshare(CLONE_NEWNS), 0);
@@ -353,8 +352,7 @@ TEST_F(RootRightsTest, AMountOpensNothingOfAnotherRoot) {
   EXPECT_EQ(umount(view.c_str()), 0);
 }
 
-// The inner root can't be opened now: it is missing, or will be. The next session opens whatever
-// has its name by then.
+// The inner root can't be opened now. The next session opens whatever has its name by then.
 TEST_F(RootRightsTest, NothingTakesThePlaceOfAnInnerRoot) {
   constexpr uint32_t kAllDirectories = kListDirectory | kCreateDirectory | kDeleteDirectory;
   const auto makeRoots = [&](const char* inner, uint32_t outerRights) {
@@ -401,7 +399,7 @@ TEST_F(RootRightsTest, NothingTakesThePlaceOfAnInnerRoot) {
   EXPECT_EQ(Rename("/outer/sub", "/outer/away"), 0u);
   EXPECT_EQ(Rename("/outer/away", "/outer/sub"), 0u);
 
-  // His link would lead the root away from a new place, too.
+  // The user's link would lead the root away from a new place, too.
   std::filesystem::remove(folder / "outer/protected/inner");
   std::filesystem::create_directory_symlink("..", folder / "outer/protected/inner");
   EXPECT_EQ(Rename("/outer/sub", "/outer/away"), 0u);
@@ -417,7 +415,7 @@ TEST_F(RootRightsTest, WithoutCreatingAnExistingFileStillOpens) {
   EXPECT_EQ(Write("/fixed/new", kOpenOrCreate, kReadData, ""), static_cast<uint32_t>(EACCES));
 }
 
-// Whatever lies beyond a link looks alike, there or not, and is answered at once.
+// Outside the roots all files look alike, there or not, and the answer comes at once.
 TEST_F(RootRightsTest, LinksThatLeadOutTellNothing) {
   MakeTrees(kAll);
   std::filesystem::create_symlink("../beside/file", folder / "open/full");
@@ -446,7 +444,7 @@ TEST_F(RootRightsTest, LinksThatLeadOutTellNothing) {
                   files->CreateDirectory(VString(path) + "/x", SSH2::SftpAttrib(3), done);
                 }),
                 static_cast<uint32_t>(ENOENT));
-      EXPECT_LT(listedUser->switches, 6);  // whoever waits for the folder looks seven times
+      EXPECT_LT(listedUser->switches, 6);  // a wait for the folder would take seven
     }
   }
   // Within the roots the reason is told.
@@ -454,7 +452,7 @@ TEST_F(RootRightsTest, LinksThatLeadOutTellNothing) {
   EXPECT_EQ(Write("/open/fixed/file/x", kOpenOrCreate), static_cast<uint32_t>(ENOTDIR));
 }
 
-// Its folder's links are as many as there are customers beside this one.
+// The number of hard links of the folder above would tell how many customers there are.
 TEST_F(RootRightsTest, TheWayUpFromARootTellsNothing) {
   MakeTrees(kAll);
   const auto getLinksAbove = [&](const char* path) {
@@ -494,7 +492,7 @@ TEST_F(RootRightsTest, NoLinkLeadsOutAndBack) {
     std::filesystem::remove(folder / "open/around");
     std::filesystem::remove(folder / "open/new");
   }
-  // The administrator's own links out there may do so.
+  // The administrator's own links outside the roots may do so.
   std::filesystem::create_symlink("../open/file", folder / "beside/back");
   for (const char* way : {"../fixed/../open/file", "../beside/back"}) {
     std::filesystem::create_symlink(way, folder / "open/around");
@@ -505,7 +503,7 @@ TEST_F(RootRightsTest, NoLinkLeadsOutAndBack) {
   umask(mask);
 }
 
-// One look at such a path would hold up all who list its folder.
+// A listing looks at each entry, and one such path would take it too long.
 TEST_F(RootRightsTest, NoPathLeadsThroughTensOfThousandsOfNames) {
   MakeTrees(kAll);
   std::string detour;
@@ -522,7 +520,7 @@ TEST_F(RootRightsTest, NoPathLeadsThroughTensOfThousandsOfNames) {
   EXPECT_EQ(stat("/open/10"), static_cast<uint32_t>(ELOOP));
 }
 
-// They share the account that owns the folder.
+// Internal users share the account that owns the folder.
 TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   MakeTrees(kAll);
   std::filesystem::create_symlink(".", folder / "open/around");
@@ -541,7 +539,8 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   EXPECT_EQ(Describe(""), before);
   EXPECT_EQ(change("/open/empty"), 0u);
 
-  // Nor a folder in it, which may be another's root, unless he can delete it. Nothing leads there.
+  // They can't close a folder in it either, which may be another user's root, unless they could
+  // delete it.
   MakeTrees(kAll & ~kDeleteDirectory);
   std::filesystem::create_directory_symlink("../fixed/empty", folder / "open/around");
   const auto mode = [&](const std::string& path) {
@@ -581,20 +580,20 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   SetServerConfig(nullptr);
 }
 
-// Each name would pass by the rights of the other: to read what comes to a drop box, or to change
-// what was handed in.
+// Each name would pass by the rights of the other root: to read what comes to a drop box, or to
+// change what was handed in.
 TEST_F(RootRightsTest, AFileHasItsNamesInOneRoot) {
   MakeTrees(kAll);
   EXPECT_EQ(Link("/open/new", "/fixed/file", false), static_cast<uint32_t>(EACCES));
   EXPECT_EQ(Link("/fixed/new", "/fixed/file", false), 0u);
   EXPECT_EQ(Rename("/fixed/new", "/open/new"), static_cast<uint32_t>(EACCES));
   EXPECT_EQ(Rename("/fixed/new", "/fixed/other"), 0u);
-  // Who may not delete it can't keep it either.
+  // A user who may not delete the file can't keep it by a hard link either.
   MakeTrees(kAll & ~kDeleteFile);
   EXPECT_EQ(Link("/fixed/new", "/fixed/file", false), static_cast<uint32_t>(EACCES));
 }
 
-// The lists grant everything here, but the trees are root's.
+// The access lists grant everything here, but the trees belong to root.
 TEST_F(RootRightsTest, TheSystemIsAskedAsTheUser) {
   const mode_t mask = umask(022);
   chmod(folder.GetPath().c_str(), 0755);

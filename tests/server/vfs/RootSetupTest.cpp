@@ -114,7 +114,7 @@ SFTPVirtualDirectories {
   Alias "home" { Directory "$home" AllowUsers{ME} }
 })"),
             std::pair(0u, 0u));
-  // Who copies all of them would delete his copy of one that is missing for a while.
+  // A program that mirrors all roots would delete its copy of one that is missing for a while.
   EXPECT_EQ(GetRoots(),
             "/locked=DIR/locked /docs=DIR/docs /of ME=DIR/users/ME/new /home=DIR/home ");
   struct stat made;
@@ -133,7 +133,7 @@ SFTPVirtualDirectories {
       "101 00007: Using home directory 'DIR/home' (Alias: home) for user ME\n");
 }
 
-// In another root, a user who copies to his home would replace what lies there.
+// In another root, a user who copies files to the home directory would replace what lies there.
 TEST_F(RootSetupTest, RelativePathsBeginAtTheTopWhileTheHomeIsAway) {
   for (const std::string suffix : {"", ":home"}) {
     const std::string config =
@@ -228,9 +228,9 @@ TEST_F(RootSetupTest, RelativePathsBeginInTheHomeThatTheConfigurationNames) {
       {docs + "AllowUsers{*:home} }" + other + "AllowUsers{ME:home} }", "/docs"},
       {docs + "AllowGroups{ME:home} }" + other + "AllowUsers{ME:home} }", "/other"},
       {docs + "AllowUsers{ME} }" + other + "AllowGroups{ME:home} }", "/other"},
-      // Files may only be dropped there: that is between the client and the list.
+      // The user may only upload files there. The access list says so later.
       {docs + "AllowUsers{ME:perm={write}:home} }", "/docs"},
-      // Nothing is named: the account's own home, where a root holds it.
+      // No root is marked as home: the session begins in the account's own, if a root holds it.
       {docs + "AllowUsers{*} } Alias \"all\" { Directory \"DIR\" AllowUsers{*} }", "/all/home"},
       {docs + "AllowUsers{*} }", "/"},
   };
@@ -238,7 +238,7 @@ TEST_F(RootSetupTest, RelativePathsBeginInTheHomeThatTheConfigurationNames) {
     EXPECT_EQ(SetUpRoots("SFTPVirtualDirectories {" + c.roots + "}"), std::pair(0u, 0u)) << c.roots;
     EXPECT_EQ(GetDefaultDirectory(), c.expected) << c.roots;
   }
-  // A root needn't show its names.
+  // A folder that can't be listed may be a root.
   chmod(folder_.GetPath().c_str(), 0711);
   SetUpRoots("SFTPVirtualDirectories { Alias \"all\" { Directory \"DIR\" AllowUsers{*} } }");
   EXPECT_EQ(GetDefaultDirectory(), "/all/home");
@@ -280,7 +280,7 @@ TEST_F(RootSetupTest, AnotherFileSystemTakesThemOver) {
   EXPECT_FALSE(files_->IsReady());
   files_->CopyRootsFrom(saved);
   EXPECT_EQ(GetDefaultDirectory(), "/docs");
-  EXPECT_TRUE(files_->SetDefaultDirectory("/docs", /*isVirtual=*/true));  // which opens it
+  EXPECT_TRUE(files_->SetDefaultDirectory("/docs", /*isVirtual=*/true));  // which opens the root
 }
 
 }  // namespace

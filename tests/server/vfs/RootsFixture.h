@@ -31,7 +31,8 @@ class RootsTest : public testing::Test {
     session->config->SFTPVirtualDirectories.SetValue(roots);
   }
 
-  // With the roots that were added so far; relative paths begin in the first one.
+  // Makes the file system with the roots that were added so far. Relative paths begin in the first
+  // one.
   void Begin(VirtualFileSystem::Protocol protocol = VirtualFileSystem::Protocol::Sftp) {
     files = MakeObject<VirtualFileSystem>(*session, protocol);
     files->SetupConfiguredRoots([](const Status& status, const Status&) {
@@ -96,7 +97,7 @@ class RootsTest : public testing::Test {
     return all;
   }
 
-  // Asks the lists alone who may do what.
+  // A user whose rights depend on the access lists alone.
   struct ListedUser : FakeUser {
     bool CheckAccess(const AccessControlList& list, uint32_t rights) const override {
       struct Anybody : IUserInfo {
@@ -116,7 +117,7 @@ class RootsTest : public testing::Test {
     bool RevertRaw() override { return seteuid(0) == 0; }
 
     bool exists = true, isInternal = false;
-    int switches = 0;               // to his identity
+    int switches = 0;               // to the user's identity
     std::function<void()> onCheck;  // runs after a path was resolved, and before it is used
   };
 

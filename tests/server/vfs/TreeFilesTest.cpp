@@ -48,7 +48,8 @@ class TreeFilesTest : public RootsTest {
     return files->CopyTree(from, to, options).GetId();
   }
 
-  // Runs `work` as often as it asks for rights, each time with `change` made at the next question.
+  // Runs `work` once for each time that it checks rights, and calls `change` at the next check each
+  // time.
   void InterruptEach(const std::function<void()>& work, const std::function<void()>& change) {
     for (int at = 1, checks = at; checks >= at; ++at) {
       SCOPED_TRACE("at check " + std::to_string(at));
@@ -112,7 +113,8 @@ TEST_F(TreeFilesTest, NoLinkIsFollowedThatComesMeanwhile) {
   }
 }
 
-// What somebody else does to the members is no failure, and nothing that he made is overwritten.
+// What another user does to the members is no failure, and none of that user's files is
+// overwritten.
 TEST_F(TreeFilesTest, OthersWorkInTheTreeMeanwhile) {
   InterruptEach([&] { EXPECT_EQ(Delete("/docs/d"), 0u); },
                 [&] { fs::remove_all(folder / "docs/d"); });
@@ -136,7 +138,7 @@ TEST_F(TreeFilesTest, OthersWorkInTheTreeMeanwhile) {
       });
 }
 
-// What others move out of a tree, or save in one that is being replaced, is theirs.
+// Files that other users move out of a tree, or save in one that is being replaced, stay.
 TEST_F(TreeFilesTest, OthersKeepWhatTheySave) {
   std::string saved;
   InterruptEach(
@@ -211,7 +213,7 @@ TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
     for (int i = 0; i < kFiles; ++i) {
       WriteTestFile(docs + "/d/sub" + deepest + "/" + std::to_string(i), "");
     }
-    // It may get another name.
+    // The folder may get another name meanwhile.
     const std::string old = "/proc/self/fd/" + std::to_string(open((docs + "/d").c_str(), O_PATH));
     const std::string tree = (test.isNew ? docs + "/new" : old) + "/sub";
     std::error_code missing;
@@ -243,8 +245,7 @@ TEST_F(TreeFilesTest, AFolderThatIsRemovedMeanwhileIsEmpty) {
   EXPECT_EQ(VGetLastError(), 0);
 }
 
-// Whoever shares a folder by an access list that it passes on shares copies there, too, but not
-// what was private.
+// In a folder that passes on an access list, copies are shared, too, but not what was private.
 TEST_F(TreeFilesTest, CopiedFoldersTakeOnTheAccessListOfTheirPlace) {
   constexpr uint16_t kUser = 1, kGroup = 4, kOther = 32;
   constexpr uint32_t kNobodyElse = ~0U;
@@ -268,7 +269,7 @@ TEST_F(TreeFilesTest, CopiedFoldersTakeOnTheAccessListOfTheirPlace) {
   }
 }
 
-// Somebody may do so to save it.
+// Another user may do so to save the folder.
 TEST_F(TreeFilesTest, ADeletionEndsWhenItsFolderGetsAnotherName) {
   const std::string docs = folder / "docs";
   for (int i = 0; i < 10'000; ++i) WriteTestFile(docs + "/d/sub/" + std::to_string(i), "");
