@@ -537,7 +537,7 @@ class BehindCrampedServerTest(remote.RemoteTest):
             content = os.urandom(size)
             self.put_far("file", content[:there])
             command = "APPE /far/file" if there else "STOR /far/file"
-            self.assertRaises(ftplib.error_temp, self.log_in().put, command, content[there:])
+            self.assertRaises(ftplib.error_perm, self.log_in().put, command, content[there:])
             kept = self.get_far("file")
             self.assertGreater(len(kept), 900_000)
             self.assertTrue(content.startswith(kept))
