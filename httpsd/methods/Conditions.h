@@ -14,11 +14,12 @@ bool HasConditions(const HttpHeaders& headers);
 bool MeetsConditions(const HttpHeaders& headers, const SSH2::SftpAttrib* found);
 bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path);
 
-// ---- For one that reads a file. ----
+// ---- For a request that reads a file. ----
 bool IsOfWantedVersion(const HttpHeaders& headers, const SSH2::SftpAttrib& file);
 // Whether the client has exactly this version, `tag`. A newer copy isn't current either: somebody
 // may have restored an older file.
 bool HasCurrentCopy(const HttpHeaders& headers, const SSH2::SftpAttrib& file,
                     const std::string& tag);
-// Whether the ranges that the client asks for complete a part that it has of this version.
+// Whether a range may be sent alone. A client that completes a part of a file tells the version
+// that it has.
 bool MayTakeRanges(const HttpHeaders& headers, const SSH2::SftpAttrib& file);

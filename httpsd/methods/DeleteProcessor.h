@@ -2,7 +2,7 @@
 
 #include "httpsd/methods/RequestProcessor.h"
 
-// DELETE: a file, or a directory with all that it holds. It stops at the first failure.
+// DELETE: deletes a file, or a directory with all that it holds. It stops at the first failure.
 class DeleteProcessor final : public RequestProcessor {
  public:
   explicit DeleteProcessor(IRequestProcessorSink& sink) : RequestProcessor(sink) {}

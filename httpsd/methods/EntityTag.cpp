@@ -31,6 +31,6 @@ std::string MakeCommonEntityTag(const SSH2::SftpAttrib& attributes) {
 }
 
 bool HasSettledDate(const SSH2::SftpAttrib& attributes) {
-  constexpr int64_t kSeconds = 2;  // some file systems tell only every other second
+  constexpr int64_t kSeconds = 2;  // some file systems only have even seconds
   return attributes.modifyTime.seconds < VTime::Now().GetTime() - kSeconds;
 }

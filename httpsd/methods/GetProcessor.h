@@ -34,7 +34,7 @@ class GetProcessor final : public RequestProcessor {
   // ---- Files. ----
   void BeginFile();
   std::string GetEntityTag() const;
-  bool IsCopyCurrent() const;  // whether the client's copy is
+  bool IsCopyCurrent() const;
   bool ChooseRange();
   void SendRangeNotSatisfiable();
   HttpPacket CreateFilePacket();

@@ -19,7 +19,8 @@ namespace {
 using Group = HttpPacket::Group;
 
 constexpr uint64_t kBlockSize = 128 * 1024;
-// A write counts as activity when it ends, which takes long under a bandwidth limit.
+// The connection counts as active when a block has been sent, which takes long under a bandwidth
+// limit.
 constexpr uint64_t kLimitedBlockSize = 32 * 1024;
 constexpr uint64_t kSmallFile = 15 * 1024;  // with its head one TLS record
 
@@ -127,7 +128,7 @@ HttpPacket GetProcessor::CreateFilePacket() {
   // client.
   if (!page_ || sink_.GetRequestQuery() == "download") {
     const std::string shown = page_ ? *page_ : file_calls::ToClient(path_);
-    // wget would take what stands behind an apostrophe for the name.
+    // wget takes only what stands behind an apostrophe for the name.
     packet.SetHeader(
         Group::Entity, "Content-Disposition",
         "attachment; filename*=UTF-8''" + PercentEncode(GetLastComponent(shown), "!-._~"));

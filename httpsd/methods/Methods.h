@@ -10,7 +10,8 @@ bool IsMethodEnabled(std::string_view method, const KovelConfig& config);
 // Null for a method that isn't known, and for POST, whose actions stand above this room.
 ProcessorPointer CreateRequestProcessor(std::string_view method, IRequestProcessorSink& sink);
 
-// For "Allow": those that are on, and those of them that the user may apply to a path.
+// The methods for "Allow": those that are switched on, and those of them that the user may apply to
+// a path.
 std::string ListEnabledMethods(const KovelConfig& config);
 std::string ListAllowedMethods(const KovelConfig& config, VirtualFileSystem& files,
                                std::string_view path);

@@ -13,7 +13,7 @@ class MultiStatus : public XmlWriter {
 
   MultiStatus();
 
-  // Writes a response up to its address.
+  // Begins a response, and writes its address.
   void OpenResponse(std::string_view path, bool isDirectory,
                     const NamedProperties::Namespaces& declared = {});
   // Writes the properties that have this status.

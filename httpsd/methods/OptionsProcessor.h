@@ -2,8 +2,8 @@
 
 #include "httpsd/methods/RequestProcessor.h"
 
-// OPTIONS: the methods that the user may apply to a path. "*" and "/" ask about the server, and
-// anybody may.
+// OPTIONS: tells the methods that the user may apply to a path. "*" and "/" ask about the server,
+// which needs no log-in.
 class OptionsProcessor final : public RequestProcessor {
  public:
   explicit OptionsProcessor(IRequestProcessorSink& sink) : RequestProcessor(sink) {}
