@@ -33,16 +33,13 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   VirtualFileSystem(IClientSession& session, Protocol protocol);  // the session must outlive it
   ~VirtualFileSystem() override;
 
-  Protocol GetProtocol() const { return protocol_; }
-  const wchar_t* GetProtocolName() const;
   // The SFTP version of the attribute records that operations return.
   void SetAttributeVersion(uint32_t version) { attributeVersion_ = version; }
-  uint32_t GetAttributeVersion() const { return attributeVersion_; }
   // No program calls this yet: all clients write paths in the plain syntax.
   void SetClientSyntax(const ClientSyntax& syntax) { syntax_ = syntax; }
 
   // ---- Roots. ----
-  // Sets up the roots that the configuration grants the user, and chooses his default directory. A
+  // Sets up the roots that the configuration grants the user, and chooses the default directory. A
   // failure comes in two wordings; it has been logged and its triggers have been fired.
   void SetupConfiguredRoots(
       std::function<void(const Status& forLog, const Status& forClient)> done);
@@ -53,7 +50,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Whether the user is confined to the home directory while no roots are configured.
   bool IsRestrictedToHome() const;
   const std::vector<VirtualDirectory>& GetRoots() const { return roots_; }
-  VString GetRootPath(size_t root) const;  // the client path of one of GetRoots()
   bool IsRemoteRoot(std::optional<size_t> root) const;
   // A snapshot of the set-up, which another file system of the same user can start from. No program
   // uses this yet.
@@ -99,10 +95,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // For a directory that the server proposes: replaces `path` with its client path, if the user is
   // unrestricted and can list it.
   Status CheckRealPath(VString& path, SSH2::SftpAttrib& attributes);
-  // Replaces `at.path` with where its links lead; asks for no right of the root.
-  Status FindCanonicalPath(RealPath& at) const;
-  // Uses the preferred root if that holds the path, else the first one that does.
-  Status RealToClientPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
   // These make a client path absolute and remove "." and "..". Only folders from which ".." leads
   // up need exist.
   Status MakeAbsoluteClientPath(VString& path) const;
@@ -118,12 +110,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void Stat(const VString& path, uint32_t attributes, AttribCompletion done);
   void LStat(const VString& path, uint32_t attributes, AttribCompletion done);
   void SetStat(const VString& path, SSH2::SftpAttrib attributes, StatusCompletion done);
-  // Removes the times when "Use Server Timestamp for SFTP Uploads" is set.
-  void DropClientTimestamps(SSH2::SftpAttrib& attributes) const;
-  // Removes mode and owner if `file` is an open folder whose access the user may not change.
-  // Clients send them for each folder, and would take a refusal for a failed upload.
-  void DropFolderAccess(int file, SSH2::SftpAttrib& attributes) const;
-  bool MayChangeFolders(bool areLocal) const;
   // A relative target is returned as it is written, an absolute one as a client path.
   void ReadLink(const VString& path, PathCompletion done);
   void GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done);
@@ -162,17 +148,32 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   };
   Status CopyTree(const VString& from, const VString& to, const CopyOptions& options);
 
+  IClientSession& GetSession() const { return session_; }
+  // Fires "Upload Failed" or "Download Failed" for a transfer that never got a handle.
+  void FireFileTrigger(bool isUpload, const VString& path, uint32_t error);
+
+  // ---- For its own handles and back ends. ----
+  Protocol GetProtocol() const { return protocol_; }
+  const wchar_t* GetProtocolName() const;
+  uint32_t GetAttributeVersion() const { return attributeVersion_; }
+  VString GetRootPath(size_t root) const;  // the client path of one of GetRoots()
+  // Replaces `at.path` with where its links lead; asks for no right of the root.
+  Status FindCanonicalPath(RealPath& at) const;
+  // Uses the preferred root if that holds the path, else the first one that does.
+  Status RealToClientPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
   // Whether a file may get the last name of `path`. `operation` is the message that names what is
   // refused.
   Status CheckNewName(const VString& path, uint32_t operation) const;
 
-  // ---- Log records and triggers. ----
-  IClientSession& GetSession() const { return session_; }
+  // Removes the times when "Use Server Timestamp for SFTP Uploads" is set.
+  void DropClientTimestamps(SSH2::SftpAttrib& attributes) const;
+  // Removes mode and owner if `file` is an open folder whose access the user may not change.
+  // Clients send them for each folder, and would take a refusal for a failed upload.
+  void DropFolderAccess(int file, SSH2::SftpAttrib& attributes) const;
+  bool MayChangeFolders(bool areLocal) const;
   // A log record with the session's fields, and the file's where a path is given.
   VLogEvent MakeLogEvent(int32_t topic, const VString& path = {}, uint64_t bytesReceived = 0,
                          uint64_t bytesSent = 0) const;
-  // Fires "Upload Failed" or "Download Failed" for a transfer that never got a handle.
-  void FireFileTrigger(bool isUpload, const VString& path, uint32_t error);
   struct FileEvent {
     TriggerEvent event;
     VString path;
@@ -293,7 +294,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
 
   // ---- Log records and triggers of changed names. ----
   // The log has one line for each request that changes names, however much a tree holds. Failures
-  // are told by whoever answers the client.
+  // are logged by the protocol that answers the client.
   void LogChange(uint32_t id, const RealPath& at, const RealPath* to = nullptr) const;
   void ReportChange(TriggerEvent event, const Status& status, const RealPath& at,
                     const RealPath* from = nullptr);
