@@ -69,7 +69,7 @@ Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& ba
 // ---- Where its links lead. ----
 
 Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
-  assert(isServing_);  // the daemon could find what the user may not see
+  assert(isServing_);  // else the daemon would look, which may see more than the user
   if (!at.root) return {};
   if (!IsLocal(at)) {
     const bool isForNewFile = place == Place::New || place == Place::NewName;
