@@ -52,7 +52,7 @@ void ReadAhead::Drop(uint64_t start, uint64_t end) {
   if (first == blocks_.end()) return;
   blocks_.erase(first, blocks_.end());
   if (!reader_) return;
-  ahead_ = 0;  // the server gets the new request before the change
+  ahead_ = 0;  // what is asked for now still comes from before the change
   Ask();
 }
 

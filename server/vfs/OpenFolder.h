@@ -23,7 +23,7 @@ class OpenFolder {
   const dirent64* Next();
   bool IsEmpty();  // only for a folder that was just opened
   void Rewind();
-  // The type of the entry itself, as S_IFDIR; S_IFREG if the system can't tell.
+  // The type of the entry itself, such as S_IFDIR; S_IFREG if the system can't tell.
   mode_t GetType(const dirent64& entry) const;
 
  private:

@@ -6,8 +6,8 @@
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/PathSyntax.h"
 
-// If the server takes a backslash for a separator, this is the directory itself. Elsewhere it is a
-// name that no client may give: servers whose roots lie here ask by it, too.
+// On a server that takes a backslash for a separator, this name is the directory itself. On others
+// it is a name that no client may give: servers whose roots lie here ask by it, too.
 static constexpr char kProbe[] = ".\\.";
 
 Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, bool isForNewFile,

@@ -37,8 +37,8 @@ bool VirtualFileSystem::IsFolderMissing(const VString& path) const {
   (void)RunAsAccountOf(at, [&] {
     // For an unrestricted user, FollowLinks doesn't look.
     const Status found = at.root ? FollowLinks(at, Place::Any) : Canonicalize(at.path, at.target);
-    // Outside the roots everything looks missing. The answer must not come later there if a folder
-    // is really missing.
+    // Outside the roots a folder never counts as missing: by waiting for it, the answer would tell
+    // what is really there.
     const bool isInside = !at.root || IsWithinRoots(at.target);
     isMissing = found ? at.isNew : found.GetId() == ENOENT && isInside;
   });
