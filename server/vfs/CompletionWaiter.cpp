@@ -17,7 +17,7 @@ CompletionWaiter::CompletionWaiter(std::chrono::seconds longestWait) : longestWa
 StatusCompletion CompletionWaiter::GetCompletion() {
   return [state = std::weak_ptr(state_)](const Status& status) {
     const auto held = state.lock();
-    if (!held) return;  // nobody waits any more
+    if (!held) return;  // the caller has given up
     assert(!held->isDone);
     *held = {true, status};
   };
@@ -27,7 +27,7 @@ Status CompletionWaiter::Wait() {
   assert(state_);  // the second wait would have no end
   TurnRemoteLoop(longestWait_, [this] { return state_->isDone; });
   const Status status = state_->isDone ? state_->status : Status(ETIMEDOUT);
-  state_.reset();  // a late answer finds nobody
+  state_.reset();  // a late answer is ignored
   return status;
 }
 

@@ -48,7 +48,7 @@ template <class T>
 Completion<T> CompletionWaiter::GetCompletion(std::optional<T>& out) {
   return [state = std::weak_ptr(state_), &out](const Status& status, std::optional<T> value) {
     const auto held = state.lock();
-    if (!held) return;  // nobody waits any more
+    if (!held) return;  // the caller has given up
     assert(!held->isDone);
     *held = {true, status};
     out = std::move(value);
