@@ -194,13 +194,13 @@ class TrustTest(remote.RemoteTest):
             self.assertRaisesRegex(OSError, "can't be used", client.listdir, "/far")
         self.front(ftps.Ftpsd, roots=twin)
         self.assertIn(b"far", self.log_in().get("LIST /"))
-        self.assertEqual(failures(), 1)
+        self.assertEqual(failures(), 2)  # one of each daemon
         self.daemon = sshd
         self.daemon.wait_for_log("refused the log-in .* reload")
         os.kill(self.daemon.pid, signal.SIGHUP)
         self.daemon.wait_for_log("configuration has been changed")
         self.assertRaises(OSError, self.open_sftp().listdir, "/far")
-        self.assertEqual(failures(), 2)
+        self.assertEqual(failures(), 3)
 
 
 if __name__ == "__main__":
