@@ -48,22 +48,26 @@ class GuideTest(guide.RecipesTest):
         self.assert_gets(ann, "/etc/passwd", read("/etc/passwd"))
 
     def test_colleagues(self):
-        self.serve("Colleagues who share a folder", typed=f"{guide.PASSWORD}\n" * 4)
-        emma, frank = Client("emma"), Client("frank")
-        write("sent", "from emma")
-        os.chmod("sent", 0o600)
-        self.assertIsNotNone(emma.sftp("mkdir plans\nput sent plans/first"), emma.errors)
+        self.serve("Colleagues who share a folder")
+        emma, frank = Client("emma", "Emmas-password"), Client("frank", "Franks-password")
+        os.mkdir("plans")
+        write("plans/first", "from emma")
+        self.assertIsNotNone(emma.sftp("put -pr plans"), emma.errors)
         self.assertEqual(frank.get("sftp", "/files/plans/first"), "from emma", frank.errors)
-        self.assertIsNotNone(frank.put("sftp", "plans/first", "from frank"), frank.errors)
+        write("sent", "from frank")
+        self.assertIsNotNone(frank.sftp("put -p sent plans/first\nput sent plans/second"),
+                             frank.errors)
         self.assertEqual(emma.get("sftp", "plans/first"), "from frank", emma.errors)
-        self.assertIsNotNone(frank.sftp("rename plans/first first\nrmdir plans"), frank.errors)
+        self.assertEqual(frank.errors.count("Permission denied"), 0)
+        self.assertIsNotNone(frank.sftp("rename plans/first first\nrm plans/second\nrmdir plans"),
+                             frank.errors)
         self.assertIsNotNone(emma.sftp("rm first"), emma.errors)
 
         self.assertEqual(emma.sftp("ls -1 /"), "sftp> ls -1 /\n/files\n")
-        self.assertIsNone(emma.get("sftp", "/home/emma/.profile"))
+        self.assertIsNone(emma.get("sftp", "/etc/passwd"))
         for options, command in ("", "echo in"), ("", ""), ("-W 127.0.0.1:22", ""):
             self.assertIsNone(emma.ssh(options, command), emma.errors)
-        self.assertIsNone(ann.sftp("ls"))  # she isn't in the group
+        self.assertIsNone(ann.sftp("ls"))  # she has a Unix account
 
     def test_ftps_behind_a_firewall(self):
         self.serve("FTPS behind a firewall")
