@@ -8,8 +8,8 @@
 // for all. It is forgotten after some minutes, and with each reload.
 class RemoteOutage {
  public:
-  static bool CreateTable(
-      int* error);  // for the master, before its first fork. False with an errno
+  // Called by the master before its first fork. False with an errno.
+  static bool CreateTable(int* error);
   static void ForgetAll();
 
   enum class Kind : uint32_t {
