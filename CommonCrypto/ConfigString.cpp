@@ -68,7 +68,11 @@ class BlockChain {
     return isLittleEndian_ ? LoadLittle<uint32_t>(bytes) : LoadBig<uint32_t>(bytes);
   }
   void Store(uint8_t* bytes, uint32_t word) const {
-    isLittleEndian_ ? StoreLittle(bytes, word) : StoreBig(bytes, word);
+    if (isLittleEndian_) {
+      StoreLittle(bytes, word);
+    } else {
+      StoreBig(bytes, word);
+    }
   }
 
   const bool isLittleEndian_, isChained_;

@@ -59,7 +59,7 @@ static bool Parse(PKCS12* container, const VString& password, Contents& out) {
   return parsed;
 }
 
-// The cause of a failure, in words for whoever has configured the file.
+// The cause of a failure, in words for the administrator.
 static VUnicodeString Explain(uint32_t cause) {
   ERR_clear_error();
   return VReportMessageParams(cause).GetTextTrimmed();

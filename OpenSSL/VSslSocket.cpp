@@ -143,7 +143,7 @@ void VSslSocket::OnWrite(void*, SocketStatus status, IBuffer* buffer, uint64_t b
     buffer->SetDataLength(0);
     outputs_.push_back(BufferPointer::Retain(buffer));
   }
-  // They leave the queue first: the owner may close the socket when he is called.
+  // They leave the queue first: the owner may close the socket when it is called.
   std::vector<PendingWrite> refused;
   for (; !writes_.empty() && writes_.front().refusal != 0; writes_.pop_front()) {
     refused.push_back(std::move(writes_.front()));
@@ -258,12 +258,12 @@ void VSslSocket::Close() {
   if (writeFailure_ == 0 && MakeAlert()) SendAlert(Kind::FinalAlert, nullptr);
   if (!unsentAlert_) return CloseLower();
   AbortRequests();
-  // Whoever waits for OnShutdown also learns what became of his writes. Any other owner is done
-  // with the socket, though they still go out before the alert.
+  // An owner that waits for OnShutdown also learns what became of its writes. Any other owner is
+  // done with the socket, though its writes still go out before the alert.
   if (!shutdownSink_) LeaveOwner();
 }
 
-// Fails the owner's writes that are left, and lets go of him.
+// Fails the owner's writes that are left, and forgets the owner.
 void VSslSocket::LeaveOwner() {
   std::vector<PendingWrite> abandoned;
   for (PendingWrite& write : writes_) {

@@ -146,7 +146,7 @@ bool VSslSocket::ServeRead() {
   return true;
 }
 
-// Whether to go on. The owner learns of a close alert before he gets what follows it.
+// Whether to go on. The owner learns of a close alert before it gets what follows.
 bool VSslSocket::Fill(std::span<uint8_t>& room) {
   if (tlsFailure_ != 0 || closeNotifyDue_) return false;
   if (phase_ == Phase::Established) return !peerClosed_ && DecryptRecord(room);

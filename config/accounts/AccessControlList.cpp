@@ -100,7 +100,7 @@ uint32_t AccessControlList::FindForgotten(uint32_t rights) const {
     if (entry.isAllow) allowed |= entry.rights;
     if (!entry.isAllow && entry.name == "*") deniedToAll |= entry.rights;
   }
-  // A denial to all is meant by itself, but not beside somebody who is allowed: he is denied, too.
+  // Denying all is plain by itself, but beside users who are allowed it denies them, too.
   return rights & ~(allowed ^ deniedToAll);
 }
 

@@ -57,7 +57,11 @@ void FtpCommandProcessor::ProcessMkd() {
   };
   // A client that has just waited in vain for the parent now creates the missing folders itself.
   const bool isOfRefused = refusedFolder_.starts_with(std::string(argument_) + "/");
-  isOfRefused ? make() : AwaitFolderOf(GetFiles(), argument_, make);
+  if (isOfRefused) {
+    make();
+  } else {
+    AwaitFolderOf(GetFiles(), argument_, make);
+  }
 }
 
 void FtpCommandProcessor::MakeDirectory() {

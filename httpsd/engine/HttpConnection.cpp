@@ -71,8 +71,8 @@ void HttpConnection::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   owner_->OnReceived(*buffer);
 }
 
-// Whoever has sent a long body and ended his side gives no sign while it is still being read, which
-// a bandwidth limit makes slow.
+// A client that has sent a long body and ended its side is silent while the body is still being
+// read, which a bandwidth limit makes slow.
 bool HttpConnection::HasClientLeft() const {
   constexpr uint64_t kLongestPause = 3 * kFileTimeSecond;
   return VGetElapsedSince(lastRead_) > kLongestPause && HasPeerLeft(*plain_);

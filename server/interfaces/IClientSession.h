@@ -26,20 +26,20 @@ class IClientSession : public IInsertSessionId {
   // The server's configuration, or with the session's sub-configurations laid over it.
   virtual std::shared_ptr<const KovelConfig> GetConfig() const = 0;
   // Whether "Access Control" grants the user all `rights` (access_type), and whether "SFTP Command
-  // Control" allows him a command. The daemon's list and the session's must both agree.
+  // Control" allows the user a command. The daemon's list and the session's must both agree.
   bool HasRight(uint32_t rights) const;
   bool MayUseSftpCommand(uint32_t command) const;
-  // To be called in the user's identity before something new is made there: it is then his umask
-  // that is in force. Finding it may run his login scripts, so it waits until it is needed.
+  // To be called in the user's identity before something new is made there: the user's umask
+  // is then in force. Finding it may run the user's login scripts, so it waits until it is needed.
   void SettleUmask() const;
   // Lays the authenticated user's sub-configuration over the session's. False: it can't be read,
   // and the session must end.
   virtual bool ApplyUserSubconfiguration() = 0;
   // For when the client names another user.
   virtual void DropUserSubconfiguration() = 0;
-  // Whether a rule keeps the user out, whatever he can prove. To be asked before his password is
-  // looked into, and once his sub-configuration is applied: else the answer, or its time, would
-  // tell that it was right, and who knows one that has expired could change it.
+  // Whether a rule refuses the user, even with the right password. To be asked before the password
+  // is checked, and after the user's sub-configuration is applied: otherwise the answer, or its
+  // time, would tell that the password was right, or an expired one could be changed.
   virtual bool IsUserBarred() { return false; }
   virtual const ConnectionFilterList& GetConnectionFilterList() const = 0;
   virtual const ConnectionFilterList& GetPortForwardFilterList() const = 0;
@@ -47,11 +47,11 @@ class IClientSession : public IInsertSessionId {
   // ---- Events. ----
   // Counts a failed log-in against the client's address. True: the client is to be disconnected.
   virtual bool OnAuthenticationFailure() = 0;
-  // Also since the connection was accepted: whoever opens many beforehand has no more guesses.
+  // Asked anew for each guess, as a client may have opened many connections before the ban.
   virtual bool IsClientBanned() const = 0;
   virtual void OnAuthenticationSuccess(IUser& user) = 0;
-  // Whether the user has logged in before, over another connection. A maintenance stops only those
-  // who come anew.
+  // Whether the user has logged in before, over another connection. A maintenance stops only new
+  // log-ins.
   virtual bool IsLoginAdopted() const { return false; }
   virtual void FireAuthenticationFailedTriggers(bool maximumReached) = 0;
   virtual ITriggerSink& GetTriggerQueue() = 0;

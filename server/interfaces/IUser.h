@@ -41,9 +41,8 @@ class IUser : public IInsertSessionId {
   // A new name discards all state of the previous one: internal user, PAM session and key. After a
   // refused name, Exists is false.
   virtual UserNameOutcome SetUserName(const VUnicodeString& name, bool checkDeniedUsers) = 0;
-  // Whether nothing has changed since about him in the internal database, or by the file of denied
-  // users, or in the files of the system's accounts if he has one. Else he must log in anew. Seen
-  // within a second.
+  // False once the user has changed in the internal database, in the file of denied users or, with
+  // a Unix account, in the system's files. Then the user must log in again. Seen within a second.
   virtual bool IsStillAdmitted() const = 0;
   virtual bool Exists() const = 0;
   virtual bool IsInternalUser() const = 0;
@@ -58,7 +57,7 @@ class IUser : public IInsertSessionId {
   virtual VUnicodeString GetHomeDirectory(bool create) = 0;
   virtual VUnicodeString GetShell() const = 0;
   virtual const TervoxRc& GetRcSettings() const = 0;
-  virtual std::optional<mode_t> GetUmask() const = 0;  // for his files; nothing until it's settled
+  virtual std::optional<mode_t> GetUmask() const = 0;  // for new files; nothing until it's settled
   virtual void SetUmask(mode_t mask) = 0;
   virtual void SetClientHost(const VString& host) = 0;  // as PAM modules see it
   virtual const VString& GetClientHost() const = 0;

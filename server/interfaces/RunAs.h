@@ -13,7 +13,7 @@
 
 // Aborts if the process can't switch to the user.
 void RunAsUser(IUser& user, const std::function<void()>& function);
-// The same for one of many operations on his files: his groups stay in force for the next one. See
+// The same for one of many operations on files: the user's groups stay in force for the next. See
 // ProcessGroups.h for what that asks of the daemon.
 void RunFileOperation(IUser& user, const std::function<void()>& function);
 void RunAsSelf(const std::function<void()>& function);

@@ -2,9 +2,10 @@
 
 #include <functional>
 
-// The resource limits that pam_limits sets for a user. They are for his programs. The process that
-// serves him keeps its own: where root lacks CAP_SYS_RESOURCE, as in most containers, it couldn't
-// raise a hard limit again, for its log file and for the next user on the connection.
+// The resource limits that pam_limits sets for a user. They are for the user's programs. The
+// process that serves the user keeps its own: where root lacks CAP_SYS_RESOURCE, as in most
+// containers, it couldn't raise a hard limit again, for its log file and for the next user on the
+// connection.
 
 // Calls `openSession`, and records the limits that this would set. The file size limit holds inside
 // RunAsUser and RunAsWriter, too.

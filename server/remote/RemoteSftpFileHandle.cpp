@@ -120,7 +120,8 @@ void RemoteSftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
        [self = Self::Retain(this), attributes, done = std::move(done)](const Status& known,
                                                                        const auto& found) {
          const bool isFile = known && found->type == SSH2::SftpFileType::Regular;
-         isFile ? self->SendAttributes(attributes, done) : done(known ? Status(EACCES) : known);
+         if (isFile) return self->SendAttributes(attributes, done);
+         done(known ? Status(EACCES) : known);
        });
 }
 

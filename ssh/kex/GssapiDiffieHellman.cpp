@@ -120,7 +120,11 @@ bool GssapiDiffieHellman::OnMessage(uint8_t number, SSHPacket& packet) {
   if (!agreement_) return false;
   if (transport_.IsServer()) {
     if (number != (clientValue_ ? kGssContinue : kGssInit)) return false;
-    clientValue_ ? AcceptToken(ReadString(packet)) : OnInit(packet);
+    if (clientValue_) {
+      AcceptToken(ReadString(packet));
+    } else {
+      OnInit(packet);
+    }
     return true;
   }
   static constexpr struct {

@@ -44,8 +44,8 @@ std::unique_ptr<PrivateKey> PrivateKeyFile::ImportKey(SSHPacket& values) {
   return key;
 }
 
-// A file may show another public key than its own, and have whoever trusts it sign with the wrong
-// one.
+// A file may show another public key than its private one has, and the user would sign with a key
+// that isn't the expected one.
 std::unique_ptr<PrivateKey> PrivateKeyFile::Unlock(const wchar_t* passphrase) {
   VString encoded;
   if (IsEncrypted() && (!EncodePassphrase(passphrase, encoded) || encoded.IsEmpty())) {

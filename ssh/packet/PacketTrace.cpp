@@ -112,7 +112,11 @@ VUnicodeString FormatPayload(std::span<const uint8_t> payload, ChannelData chann
   shown.PutBytes(header);
   Redaction fields(message, shown);
   fields.Show(1);
-  hides ? secret->show(fields) : fields.ShowRest();
+  if (hides) {
+    secret->show(fields);
+  } else {
+    fields.ShowRest();
+  }
   return FormatHexDump(shown.GetView().data(), shown.GetLength(), true);
 }
 

@@ -39,7 +39,7 @@ class VGssapiUserContext final : public VUnknown<IUnknown> {
   // ---- After it. ----
   bool GetMic(Bytes message, Token& mic);
   bool VerifyMic(Bytes message, Bytes mic);
-  // Servers: the client's ticket is no longer good for another exchange, unless he gets a new one.
+  // Servers: the client's ticket has expired, so the next key exchange needs a new one.
   bool HasExpired() const { return std::chrono::steady_clock::now() >= expiry_; }
 
   // Before the exchange these tell what is requested.

@@ -129,8 +129,8 @@ bool LogFileDestination::Open() {
 }
 
 // At the start of a day several processes find the same file empty. The first to get the lock gives
-// it its beginning; the others wait for that, but not for long: whoever may read the file can lock
-// it.
+// it its beginning. The others wait for that, but not for long, as any user who may read the file
+// can lock it.
 bool LogFileDestination::BeginFile() {
   constexpr int kLongestWaitMs = 100;
   const int descriptor = file_.GetDescriptor();

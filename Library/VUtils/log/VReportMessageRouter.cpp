@@ -35,7 +35,7 @@ bool VReportMessageRouter::Admits(const VLogEvent& event) {
   return isAdmitted;
 }
 
-// By index: a destination may report in its turn, and whoever hears of it change the list.
+// By index, since a destination may itself report something, and the list change meanwhile.
 
 void VReportMessageRouter::ReportMessage(const IReportMessageParams& message) {
   if (filter_) {

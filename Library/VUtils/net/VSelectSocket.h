@@ -42,8 +42,8 @@ class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
   void WriteTo(void* context, IInternetAddress* to, IBuffer* buffer) override;
   void ReadFrom(void* context, IBuffer* buffer) override;
 
-  // Before Create. A socket belongs to whoever makes it or accepts it, which `run` can change: it
-  // is called for that step, and must call its argument.
+  // Before Create. A socket belongs to the user as whom the process makes or accepts it. `run` is
+  // called for that step, and may change the user around its argument, which it must call.
   void SetMaker(std::function<void(const std::function<void()>& step)> run) {
     runAsMaker_ = std::move(run);
   }

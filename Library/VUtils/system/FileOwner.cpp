@@ -30,7 +30,7 @@ uid_t FindOwner(const struct stat& status) {
 bool IsWrittenByRootAlone(int folder) {
   struct stat status, below = {};
   std::string path = ".";
-  // From a folder such as /tmp nobody can take what isn't his, but he can put a link there.
+  // In a folder such as /tmp users can't rename what belongs to others, but can make links.
   for (mode_t harmless = 0; fstatat(folder, path.c_str(), &status, 0) == 0; harmless = S_ISVTX) {
     // Each top lies in itself, also that of a disk that is being unmounted.
     if (IsSameFile(status, below)) return stat("/", &below) == 0 && IsSameFile(status, below);

@@ -2,8 +2,8 @@
 
 #include <sys/stat.h>
 
-// Who answers for a file. In a file system that a user has mounted that is he, whatever it says of
-// owners.
+// The file's owner. In a file system that a user has mounted, this is that user, whatever owners it
+// shows.
 uid_t FindOwner(const struct stat& status);
 
 // Whether nobody but root can put a link into the open folder, or give the

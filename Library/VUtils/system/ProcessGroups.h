@@ -6,14 +6,14 @@
 
 // The group and the supplementary groups that the process works with.
 //
-// A daemon that works on a user's files works as root again between two operations, but keeps his
-// groups for the next one: changing them back and forth costs more than a small file does. To root
+// Between two operations on a user's files a daemon is root again, but keeps the user's groups for
+// the next one: changing them back and forth costs more than a small file does. To root
 // they mean nothing, except that new files and programs get them. So RestoreOwn comes before
 // everything that the daemon creates or starts for itself; VFile and VCreateDirectory call it.
 namespace process_groups {
 
-// Changes the effective user. All changes go through here, so that nobody has to ask the system who
-// is in force. False with the cause in errno.
+// Changes the effective user. All changes go through here, so that the process needn't ask the
+// system for it. False with the cause in errno.
 bool Become(uid_t user);
 bool BecomeSelf();               // does nothing while that is so
 uid_t GetOwnUser();              // asked of the system once

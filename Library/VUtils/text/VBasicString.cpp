@@ -68,9 +68,9 @@ static void CheckIndex(bool valid) {
 
 // ---- Buffers ----
 
-// Two references for ever: whoever is to write finds these buffers shared.
+// Always with two references, so that a string that is to be written copies its buffer first.
 template <class C>
-constinit typename VBasicString<C>::StringBuffer VBasicString<C>::empty_[2] = {
+constinit typename VBasicString<C>::StringBuffer VBasicString<C>::empty_[] = {
     {0, 0, StringMode::Normal, 2, {}}, {0, 0, StringMode::Secure, 2, {}}};
 
 template <class C>

@@ -19,7 +19,7 @@ class ChannelProcessor final : public VUnknown<SSH2::IChannelProcessor> {
 
   // ---- The server's open, as the connection deals with it. ----
   void ReadOpen(SSHPacket& open);
-  void OfferOpen(SSHPacket& open);  // to the sink, who answers it
+  void OfferOpen(SSHPacket& open);  // to the sink, which answers it
 
   // ---- IChannelProcessor. ----
   bool OnPacket(SSHPacket& packet) override;

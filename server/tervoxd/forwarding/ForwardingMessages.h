@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/messages/MessageList.h"
 
-// What port forwarding tells of who may forward, and where to.
+// The messages about port forwarding.
 namespace msg {
 #define MESSAGE(id, name, text) inline constexpr uint32_t name = id;
 #include "server/tervoxd/forwarding/ForwardingMessages.def"

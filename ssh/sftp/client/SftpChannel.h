@@ -96,7 +96,8 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   bool UsesUtf8Names() const;
   uint32_t GetMaxReadLength() const;  // at least 1, as the next one
   uint32_t GetMaxWriteLength() const;
-  uint32_t GetLongestWrite() const;  // that this server takes, for who waits for each answer
+  // That this server takes, for callers that wait for each answer.
+  uint32_t GetLongestWrite() const;
   // For a time limit, which is the owner's to keep.
   bool HasOutstandingRequests() const { return freeIds_.size() < requests_.size(); }
   uint64_t GetReplyCount() const { return replies_; }

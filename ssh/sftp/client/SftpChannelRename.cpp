@@ -27,7 +27,11 @@ void SftpChannel::Rename(const VString& from, const VString& to, uint32_t flags,
     self->LStat(to, 0, [=](const SftpReport&, const std::optional<SftpAttrib>& target) {
       const bool isFile = target && target->type != SftpFileType::Directory &&
                           target->type != SftpFileType::Unknown;
-      isFile ? self->ReplaceFile(from, to, sink) : sink(renamed);
+      if (isFile) {
+        self->ReplaceFile(from, to, sink);
+      } else {
+        sink(renamed);
+      }
     });
   });
 }

@@ -134,7 +134,11 @@ void GssapiAuthenticator::OnMic(SSHPacket& packet) {
 
 void GssapiAuthenticator::OnExchangeComplete() {
   const bool owesMic = method_ == SSH2::kGssapiWithMic && context_->HasIntegrity();
-  owesMic ? Refuse(topic::kAuthentication, msg::GssapiMicMissing) : Finish();
+  if (owesMic) {
+    Refuse(topic::kAuthentication, msg::GssapiMicMissing);
+  } else {
+    Finish();
+  }
 }
 
 // ---- The verdict. ----
