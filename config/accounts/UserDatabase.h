@@ -39,7 +39,7 @@ class UserDatabase {
   // and when an update changes it.
   bool AddUser(const UserDatabaseUser& user, IReportMessageParams& error);
   bool AddGroup(const UserDatabaseGroup& group, IReportMessageParams& error);
-  // Takes over the name, the text and the password. Identifier and groups stay.
+  // Takes the name, the full name and the password from `values`. Identifier and groups stay.
   bool UpdateUser(const VUnicodeString& oldName, const UserDatabaseUser& values,
                   IReportMessageParams& error);
   // No program calls this yet.
@@ -63,7 +63,7 @@ class UserDatabase {
   const UserDatabaseGroup& GetAllUsersGroup() const;
   static bool IsAllUsersGroupName(const VUnicodeString& name);
 
-  // Whether a name of that domain, or of none, is known here. The domain becomes kDomain then.
+  // Whether the database has the account. `domain` must be kDomain or empty, and is kDomain if so.
   bool IsInternalAccount(const VUnicodeString& name, VUnicodeString& domain, bool usersOnly) const;
   // Empty for an unknown identifier.
   VUnicodeString NameFromSecurityIdentifier(const VSecurityIdentifier& identifier,
@@ -98,7 +98,7 @@ class UserDatabase {
   };
 
   template <class T>
-  const T* Find(const VUnicodeString& name, uint32_t word, IReportMessageParams* error) const;
+  const T* Find(const VUnicodeString& name, uint32_t kindWord, IReportMessageParams* error) const;
   UserDatabaseUser& GetEditableUser(const VUnicodeString& name);
   bool IsFree(const VUnicodeString& name, IReportMessageParams& error) const;
   bool Update(const VUnicodeString& oldName, const Entity& values, IReportMessageParams& error);

@@ -2,7 +2,7 @@
 
 #include "ftpsd/control/FtpCommandProcessor.h"
 #include "ftpsd/data/FileTransfers.h"
-#include "ftpsd/data/PassingFailure.h"
+#include "ftpsd/data/TemporaryFailure.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "ftpsd/protocol/Words.h"
 #include "server/vfs/FileCalls.h"
@@ -40,7 +40,7 @@ void FtpCommandProcessor::ChangeDirectory(const VString& given) {
   Status found = files.MakeAbsoluteClientPath(path);
   if (path.length() > 1) path.TrimRight('/');
   if (found) found = files.SetDefaultDirectory(path, /*isVirtual=*/true);
-  if (IsPassing(found)) return ReplyFailure(found, msg::FtpDirectoryNotFound);
+  if (IsTemporary(found)) return ReplyFailure(found, msg::FtpDirectoryNotFound);
   if (!found || !files.GetDefaultDirectory(path)) {
     return Reply(msg::FtpDirectoryNotFound, verb_, encoding_.ShowPath(given));
   }
@@ -103,7 +103,7 @@ void FtpCommandProcessor::ProcessRnfr() {
       argument_.IsEmpty() ? Status(ENOENT) : file_calls::Stat(GetFiles(), argument_, attributes);
   if (!found) {
     currentCommand_ = {};  // RNTO may not follow
-    return ReplyFailure(IsPassing(found) ? found : Status(ENOENT), msg::FtpNothingToRename);
+    return ReplyFailure(IsTemporary(found) ? found : Status(ENOENT), msg::FtpNothingToRename);
   }
   renameFrom_ = argument_;
   Reply(msg::FtpRenamePending);

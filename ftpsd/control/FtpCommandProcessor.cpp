@@ -5,7 +5,7 @@
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/net/TcpState.h"
-#include "ftpsd/data/PassingFailure.h"
+#include "ftpsd/data/TemporaryFailure.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "ftpsd/protocol/Words.h"
 #include "server/interfaces/LogTopics.h"
@@ -194,7 +194,7 @@ void FtpCommandProcessor::ReplyOutcome(const Status& status, uint32_t success, u
 }
 
 void FtpCommandProcessor::ReplyFailure(const Status& failure, uint32_t id) {
-  Reply(IsPassing(failure) ? msg::FtpFileUnavailableNow : id, failure);
+  Reply(IsTemporary(failure) ? msg::FtpFileUnavailableNow : id, failure);
 }
 
 void FtpCommandProcessor::ReplyLines(uint32_t id, const std::vector<VString>& lines) {

@@ -27,8 +27,9 @@ class FileTransferBase : public Transfer {
   TransferRequest request_;
   FilePointer file_;
   std::optional<uint64_t> size_;
-  uint64_t position_ = 0, end_ = 0;  // the latter as it was at the beginning
-  bool isInLineEnd_ = false;         // begins behind the CR that the network has there
+  uint64_t position_ = 0, end_ = 0;  // the latter is the file's size when the transfer began
+  // The client resumes between CR and LF, where the file has only LF.
+  bool isInLineEnd_ = false;
 
  private:
   Status OpenHandle();

@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
-#include "ftpsd/data/PassingFailure.h"
+#include "ftpsd/data/TemporaryFailure.h"
 #include "ftpsd/protocol/FtpMessages.h"
 
 static constexpr size_t kBlockSize = 256 * 1024;
@@ -22,8 +22,8 @@ VReportMessageParams FtpDataProcessor::PrepareTransfer(std::shared_ptr<Transfer>
   if (const Status status = transfer->Open(); !status) {
     const VReportMessageParams& error = status.GetReport();
     sink_.LogDataFailure(error);
-    return VReportMessageParams(IsPassing(status) ? msg::FtpFileUnavailableNow
-                                                  : msg::FtpFileUnavailable)
+    return VReportMessageParams(IsTemporary(status) ? msg::FtpFileUnavailableNow
+                                                    : msg::FtpFileUnavailable)
         .With(error.GetSingleLineTextTrimmed());
   }
   transfer_ = std::move(transfer);
@@ -84,16 +84,16 @@ void FtpDataProcessor::OnRead(SocketStatus status, IBuffer& block) {
   if (!transfer_->IsOfFile()) bytesReceived_ += block.GetDataLength();
   const bool isEnd = block.GetDataLength() == 0;
   if (transfer_->IsUpload()) {
-    return isEnd && !connection_->HasCloseAlert() ? ConfirmEnd() : Store(block);
+    return isEnd && !connection_->HasCloseAlert() ? WaitForCrash() : Store(block);
   }
   // A client that has closed its sending side may still read. If it doesn't, a write fails.
   if (!isEnd) connection_->Read(block);
 }
 
-// A client that crashes ends all its connections, one shortly after the other. If the control
-// connection ends too, this may be half a file.
-void FtpDataProcessor::ConfirmEnd() {
-  // Over TLS, clients tell of the end, and one that doesn't has hardly meant it. In clear none can.
+// The end of the data connection is the end of the file, unless the client has crashed: then the
+// control connection ends shortly after.
+void FtpDataProcessor::WaitForCrash() {
+  // Over TLS, a client that closes without an alert has probably crashed, so it gets longer.
   const uint32_t milliseconds = connection_->GetTlsSocket() ? 100 : 10;
   ending_.SetMilliseconds(milliseconds, [this] {
     if (!sink_.HasClientLeft()) return Store(*block_);
@@ -140,8 +140,8 @@ void FtpDataProcessor::Close() {
 // A failure of the server's own comes with its reason, such as a full disk.
 static VReportMessageParams DescribeEnd(uint32_t reply, const Status& status) {
   if (status || reply != msg::FtpTransferFailed) return VReportMessageParams(reply);
-  return VReportMessageParams(IsPassing(status) ? msg::FtpTransferInterrupted
-                                                : msg::FtpTransferFailedBecause)
+  return VReportMessageParams(IsTemporary(status) ? msg::FtpTransferInterrupted
+                                                  : msg::FtpTransferFailedBecause)
       .With(status.GetReport().GetSingleLineTextTrimmed());
 }
 
@@ -153,7 +153,8 @@ void FtpDataProcessor::FinishTransfer(uint32_t reply, Status status) {
     status = transfer_->Close(0);  // some file systems tell only now that data is lost
     if (!status) reply = msg::FtpTransferFailed;
   } else {
-    (void)transfer_->Close(status ? msg::FtpFileClosedAbnormally : status.GetId());
+    const bool isCauseKnown = !status;
+    (void)transfer_->Close(isCauseKnown ? status.GetId() : msg::FtpFileClosedAbnormally);
   }
   const bool isUpload = std::exchange(transfer_, {})->IsUpload();
   const auto block = std::exchange(block_, {});

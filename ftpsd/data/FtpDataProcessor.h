@@ -28,7 +28,7 @@ class FtpDataProcessor final : private DataConnection::User {
   void OnRead(SocketStatus status, IBuffer& block) override;
   void OnWritten(SocketStatus status, uint64_t bytes) override;
   void OnFinished() override;
-  void ConfirmEnd();
+  void WaitForCrash();
   void Store(IBuffer& block);
   void EndData(const Status& status);
   void FinishTransfer(uint32_t reply, Status status = {});

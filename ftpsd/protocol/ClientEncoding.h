@@ -12,8 +12,8 @@ class ClientEncoding {
   void SetUtf8(bool isUtf8) { isUtf8_ = isUtf8; }
 
   VString Decode(const VString& text) const;
-  // If the client has asked for UTF-8, these translate from and to the locale that the user has
-  // chosen for file names. Only paths may depend on that choice.
+  // TakePath converts a path from the client, ShowPath one for the client. They matter for a client
+  // that speaks UTF-8 if the user's .tervoxrc names another locale for the names on disk.
   VString TakePath(const VString& decoded) const;
   VString ShowPath(const VString& path) const;
   // A password in the encoding that PAM and the user database expect. Empty if it has no exact form
@@ -31,5 +31,5 @@ class ClientEncoding {
   bool isUtf8_ = false;
 };
 
-// For messages. Bytes that are no UTF-8 are the characters of their values.
+// For messages. A byte that isn't UTF-8 becomes the character of its value, as in Latin-1.
 VUnicodeString ToWide(std::string_view text);

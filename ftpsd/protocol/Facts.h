@@ -19,13 +19,13 @@ enum : uint32_t {
   kAllShown = kType | kSize | kModify | kUnixMode,
   kModifiable = kModify | kUnixMode,
   // No facts, but how they are written.
-  kInListing = 0x1,
+  kInListing = 0x1,  // "." has the type «cdir»
   kMilliseconds = 0x2,
 };
 }  // namespace fact
 
-// The facts that the server shows, in this order. The case of their names means nothing, but PHP's
-// programs look for the one that most servers use.
+// The facts that the server shows, in this order. Clients should ignore the case of
+// their names, but PHP's programs don't: so they are written as by most servers.
 struct FactInfo {
   uint32_t flag;
   const char* name;

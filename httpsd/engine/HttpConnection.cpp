@@ -14,9 +14,9 @@
 
 static constexpr uint32_t kDisconnectSeconds = 10;
 static constexpr size_t kDiscardSize = 64 * 1024;
-// Without this limit, the kernel accepts megabytes ahead of the client. It sends them when
-// acknowledgements come, which takes processor time from a client on the same machine, and a slow
-// client seems idle while it reads them.
+// Without this limit, the kernel takes megabytes from the server that the client has yet to read,
+// and a slow client seems idle meanwhile. Sending them also costs a client on the same machine
+// processor time.
 static constexpr int kMostUnsentBytes = 32 * 1024;
 
 HttpConnection::HttpConnection(IHttpConnectionSink& owner, ISocket* socket)
@@ -71,8 +71,8 @@ void HttpConnection::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   owner_->OnReceived(*buffer);
 }
 
-// A client that has sent a long body and ended its side is silent while the body is still being
-// read, which a bandwidth limit makes slow.
+// A client may end its side right behind a long body, and wait for the answer. While the server is
+// still reading that body, which a bandwidth limit makes slow, the client hasn't left.
 bool HttpConnection::HasClientLeft() const {
   constexpr uint64_t kLongestPause = 3 * kFileTimeSecond;
   return VGetElapsedSince(lastRead_) > kLongestPause && HasPeerLeft(*plain_);

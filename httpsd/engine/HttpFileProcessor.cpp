@@ -26,8 +26,8 @@ HttpFileProcessor::HttpFileProcessor(IHttpProcessorSink& session, ISocket* socke
 
 // ---- Requests. ----
 
-// Nobody knows on which connections of a proxy a user is logged on, so each request looks whether
-// the account has changed.
+// A proxy keeps its connections open, so a log-in can outlive a change of the account. Each request
+// therefore asks whether the account has changed.
 void HttpFileProcessor::OnRequestHead() {
   if (IsLoggedOn() && !session_.GetClientSession().GetUser()->IsStillAdmitted()) {
     authorization_.LogOff();
@@ -54,8 +54,9 @@ void HttpFileProcessor::OnResponseComplete() {
   if (const ProcessorPointer processor = std::move(processor_)) processor->End();
 }
 
-// Requests for the browser client's own files would drown the transfers in the log. For other
-// clients "/" is a folder, and only complete headers tell which client it is.
+// Requests for the browser client's own files would drown the transfers in the log, so they are
+// logged for debugging only. For other clients "/" is a folder, and stays in the log. Until the
+// headers are complete, the client counts as a browser.
 void HttpFileProcessor::AdjustLogEvent(VLogEvent& event) const {
   if (GetHeaders().IsComplete() && !IsBrowser()) return;
   const auto& [method, target] = GetRequest();
@@ -73,7 +74,8 @@ std::optional<uint32_t> HttpFileProcessor::GetIdleTimeout() {
 
 // ---- Who asks. ----
 
-// A log-in may wait for a name look-up, for the previous user's throttle, or for a remote root.
+// Takes no further request until the log-in has ended, which may wait for a name look-up, for the
+// previous user's throttle, or for a remote root.
 HttpFileProcessor::Done HttpFileProcessor::HoldUntil(Done done) {
   BeginAsync();
   return [this, done = std::move(done)](bool result) {
@@ -113,7 +115,7 @@ void HttpFileProcessor::RefuseLogin(Verdict verdict, const VUnicodeString& userN
   }
   // A browser opens another connection by itself, so its user can go on trying.
   if (verdict == Verdict::TooManyRetries && GetAsker() == Asker::Program) {
-    // The account's own spelling would tell that it exists.
+    // The name as the client wrote it: the account's own spelling would tell that it exists.
     return authorization_.RefusePassword(AfterError::Close,
                                          MakeMessage(msg::TooManyRetries, CutForLog(userName)));
   }
@@ -172,8 +174,9 @@ void HttpFileProcessor::SetUpRoots(Done done) {
   });
 }
 
-// Where "/" lists the user's roots, ".config" stands for the browser client's files, which nobody
-// may read or change as his own. Where "/" is a folder of the user, so is ".config".
+// If "/" is the list of the user's roots, ".config" in it is reserved for the browser client's
+// files, and users have no rights there. If "/" is a folder of the user, ".config" is the user's,
+// too.
 void HttpFileProcessor::ReserveConfigRoot() {
   if (!files_->IsTopDirectory("/")) return;
   VirtualRoot root;

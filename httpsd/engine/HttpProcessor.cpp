@@ -159,8 +159,8 @@ bool HttpProcessor::ReadHeaders() {
   headers_.TraceReceived();
   asker_ = FindAsker(request_.method, request_.target.query, headers_);
   // Another site's page can load addresses that hold a password. Wrong ones would count as guesses
-  // of the user who visits that page. A script that sends a password belongs to a program in the
-  // browser, which a proxy allows to use this server.
+  // of the user who visits that page. A script may send one: it belongs to a web application that a
+  // proxy has allowed to use this server (CORS).
   const bool isByScript = headers_.Has("Sec-Fetch-Mode", "cors");
   if (asker_ == Asker::OtherSite && !isByScript) headers_.Remove("Authorization");
   if (data_.PrepareBody() && !isResponseComplete_) OnRequestHead();
@@ -203,7 +203,7 @@ bool HttpProcessor::FinishRequest() {
   // connection closes. Many other clients would take the close for a lost connection, and send the
   // request again.
   const bool isSentInVain = isBrowser_ && data_.IsMuchMissing();
-  // The browser may send the body on each connection that it has kept before it reads an answer.
+  // The browser then tries again on each connection that it has kept, so each has to close soon.
   if (isSentInVain) connection_->LingerBriefly();
   if (!isRead && !isSentInVain && !data_.IsNextRequestInDoubt()) return false;
   if (isLastRequest_) {
@@ -241,7 +241,7 @@ void HttpProcessor::SendErrorResponse(const ErrorResponse& response) {
   // In the middle of another answer, only the connection's end can tell of the failure.
   const bool isTooLate = isResponseBegun_, closes = isTooLate || response.IsCloseRequested();
   if (!isTooLate) heldError_ = response.GetPacket(*this);
-  // Otherwise the error waits for the rest of the body, so that the connection can stay.
+  // If little of the body is missing, the error waits for it, so that the connection can stay.
   if (closes || !data_.IsLittleMissing()) SendHeldError();
   ResponseComplete();
   if (closes) connection_->CloseAfterWrites();

@@ -11,6 +11,14 @@
 //
 // The socket is read only when the request at hand needs more, and no request begins while earlier
 // answers pile up: whatever a client sends or fails to read, memory stays flat.
+//
+// The connection is kept after a request, unless
+// - the client asks to close it, or has ended its side;
+// - the answer began before the whole body had come (SendResponse);
+// - nobody can tell where the next request begins (HttpData::IsNextRequestInDoubt);
+// - the answer failed in its middle, or the caller closes: after a log-out, and with some errors
+//   (AfterError::Close);
+// - the daemon has a new configuration or ends (Retire), or the client is idle (GetIdleTimeout).
 class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink {
  public:
   HttpProcessor(IHttpProcessorSink& session, ISocket* socket);
@@ -119,7 +127,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   HttpData data_{*this, headers_};
   std::optional<HttpPacket> heldError_;
   bool isResponseBegun_ = false, isResponseComplete_ = false;
-  bool isLastRequest_ = false;  // decided when the head of the response is sent
+  bool isLastRequest_ = false;  // for good once the head of the response is sent
   bool isRetired_ = false;
   bool isNew_ = true;  // no request has come yet, and one may
 };

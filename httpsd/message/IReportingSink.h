@@ -12,13 +12,13 @@
 class ErrorResponse;
 
 namespace topic {
-inline constexpr int32_t kHttps = kFiles;
+inline constexpr int32_t kHttps = kFiles;  // requests are logged with the files
 }
 
 // What becomes of the connection after an error was answered.
 enum class AfterError { KeepOpen, Close };
 
-// A message from its inserts. Narrow ones are a client's bytes; a message goes in as one line.
+// For MakeMessage. Narrow text is a client's bytes, and another message is inserted as one line.
 void AddHttpInsert(VReportMessageParams& message, std::string_view bytes);
 void AddHttpInsert(VReportMessageParams& message, std::wstring_view text);
 void AddHttpInsert(VReportMessageParams& message, const IReportMessageParams& other);
@@ -58,7 +58,7 @@ class IReportingSink : public IErrorResponseSink {
     if (!IsLogged(topic)) return;
     LogReport(MakeMessage(id, GetSessionText(), inserts...), topic);
   }
-  // With the status that the message has.
+  // The HTTP status is that of the message.
   void SendError(const IReportMessageParams& message, std::string_view title,
                  AfterError after = AfterError::KeepOpen);
   void LogSendErrorResponse(const IReportMessageParams& message, std::string_view title,

@@ -11,7 +11,7 @@ static constexpr const char* kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Ju
                                           "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
 static constexpr int kFirstYear = 1900;  // of the C library's calendar
 
-// A file may have any time; years have four digits.
+// HTTP's years have four digits, but a file's time may lie outside them.
 static tm ToCalendar(int64_t time) {
   constexpr int64_t kYear1000 = -30'610'224'000, kYear10000 = 253'402'300'800;
   const time_t seconds = std::clamp(time, kYear1000, kYear10000 - 1);
@@ -20,7 +20,8 @@ static tm ToCalendar(int64_t time) {
   return calendar;
 }
 
-// Each response has one or two; snprintf would take half of the time that its head takes.
+// Written by hand for speed: with snprintf, its dates would take half the time of a response's
+// head.
 std::string FormatHttpDate(int64_t time) {
   const tm at = ToCalendar(time);
   std::string text = "Thu, 01 Jan 1970 00:00:00 GMT";

@@ -40,7 +40,7 @@ bool CommonClientSession::OnAuthenticationFailure() {
   const bool lacksDatabase =
       config->EnableUserDatabase && !config->UserDatabaseFile.GetUserDatabase().IsEnabled();
   if (lacksDatabase && !user_->Exists()) return false;
-  if (isNameUnknown_) return false;  // the filters needed the client's name: no password was right
+  if (isNameUnknown_) return false;  // refused whatever the password, as the look-up failed
 
   ITervox& server = *GetServer();
   const VString network = GetCountedNetwork(client_);

@@ -59,7 +59,7 @@ LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
                                                    const LoginService& service) {
   if (!NameUser(name)) return {LoginOutcome::NameDenied};
   VReportMessageParams report;
-  if (!user_->StartPam(service.pamService, report)) {  // no password could be right
+  if (!user_->StartPam(service.pamService, report)) {  // so this isn't a guess
     Log(topic::kAuthentication, report);
     LogOff();
     return {LoginOutcome::Unavailable, VReportMessageParams(msg::LoginsDisabled)};

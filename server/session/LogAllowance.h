@@ -5,11 +5,12 @@
 #include "Library/VUtils/log/VLogEvent.h"
 #include "Library/VUtils/system/MonotonicClock.h"
 
-// Keeps a client from filling the disk through the log: of the records that it causes, a process
-// writes 2 MB within ten minutes and leaves out the others.
+// Keeps a client from filling the disk through the log: a process writes at most 2 MB in ten
+// minutes of the records that the client causes, and leaves out the others.
 class LogAllowance {
  public:
-  // Whether the record is to be written. `warn` logs that further ones of `owner` are left out.
+  // Whether the record is to be written. `warn` is called once, with a message that further ones of
+  // the user `owner` are left out.
   bool Admits(const VLogEvent& event, const VUnicodeString& owner,
               const std::function<void(const VReportMessageParams&)>& warn);
   static size_t GetSize(const VLogEvent& event);

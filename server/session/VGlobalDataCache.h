@@ -18,8 +18,8 @@ class VGlobalDataCache final : public ITemporaryBans {
 
   bool Create(IReportMessageParams& error);
 
-  // Returns how many log-ins from the address have failed within `window` seconds of the first one;
-  // then the count begins anew. When the table is full, the oldest entry is replaced.
+  // Returns how many log-ins from the address have failed, with this one. `window` seconds after
+  // the first one, the count begins anew. When the table is full, the oldest entry is replaced.
   uint64_t CountAuthenticationFailure(const VString& address, const VUnicodeString& user,
                                       uint32_t window);
   void ResetAuthenticationFailures(const VString& address);
@@ -34,7 +34,6 @@ class VGlobalDataCache final : public ITemporaryBans {
   // noted (any more).
   bool RemoveUserConnection(pid_t pid);
   uint64_t GetUserConnectionCount(const VUnicodeString& user) const;
-
 
   // ITemporaryBans
   void Add(const VString& address, time_t time) override;

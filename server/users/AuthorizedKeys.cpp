@@ -25,6 +25,7 @@ bool AllowsUsage(const SSH2::PublicKey& key, const char* usage) {
   });
 }
 
+// Very strict checks go up to "/", strict ones only up to `boundary`.
 KeyFolderChecks GetChecks(const KovelConfig& config, const VUnicodeString& boundary) {
   switch (config.PublickeyPathPermissionChecking) {
     case PublickeyPathPermissionChecking::VeryStrict:
@@ -130,6 +131,7 @@ bool FindAuthorizedKey(IClientSession& session, std::unique_ptr<SSH2::PublicKey>
     search.Tell(msg::NoPublicKeyMatches);
     return false;
   }
+  // The user has no keys yet: this one is saved once the password has been right, too.
   key->SetAttribute(kAutosaveAttribute, L"YES");
   search.Tell(
       msg::PublicKeyToBeSaved,

@@ -13,9 +13,9 @@
 #include "config/ServerConfig.h"
 #include "server/users/UserPaths.h"
 
-// The length of the path up to the first folder with the user's name. Up to there the folders are
-// the administrator's, and may be links. Below it, the user may have made them.
-static size_t FindOwnPart(const VUnicodeString& folder, IUser& user) {
+// The length of the path up to and with the first folder that has the user's name. Up to there the
+// administrator has made the folders, and they may be links. Below it, the user may have made them.
+static size_t GetLengthMadeByAdministrator(const VUnicodeString& folder, IUser& user) {
   const auto config = GetServerConfig();
   VUnicodeString home = config->UserDatabaseHomeDirectory;
   if (home.IsEmpty()) home = user.GetHomeDirectory(/*create=*/false);
@@ -35,10 +35,10 @@ bool KeyFolderPlace::Open(const VUnicodeString& folder, IUser& user, bool makes)
   path_ = folder;
   if (!user.IsInternalUser()) return !makes || CreateDirectoryTree(folder.c_str(), &forOwner);
 
-  const size_t ownPart = FindOwnPart(folder, user);
+  const size_t trusted = GetLengthMadeByAdministrator(folder, user);
   std::string start, rest;
-  if (!VFileNameToNative(folder.Left(ownPart), start) ||
-      !VFileNameToNative(folder.c_str() + ownPart, rest) ||
+  if (!VFileNameToNative(folder.Left(trusted), start) ||
+      !VFileNameToNative(folder.c_str() + trusted, rest) ||
       (makes && !CreateDirectoryTree(start.c_str(), &forOwner))) {
     return false;
   }

@@ -10,7 +10,7 @@ enum class X509Form {
   Sha256,     // x509v3-rsa2048-sha256
   Standard,   // x509v3-ssh-rsa, x509v3-ssh-dss
   Legacy,     // x509v3-sign-rsa, x509v3-sign-dss
-  AsPeerHas,  // for other keys: there is nothing to try
+  AsPeerHas,  // for keys without a certificate, which have one name
 };
 
 inline constexpr uint32_t kX509Sha1Signatures = CapabilityWord(Capability::Sha1InX509RsaSignatures);

@@ -8,9 +8,10 @@
 
 #include "Library/VUtils/system/VFileStatus.h"
 
-// «45 27 0:54 / /mnt rw … - fuse.sshfs ann@host: rw,user_id=1000,group_id=1000».
+// A line of mountinfo: «45 27 0:54 / /mnt rw … - fuse.sshfs ann@host:
+// rw,user_id=1000,group_id=1000».
 uid_t FindOwner(const struct stat& status) {
-  if (major(status.st_dev) != 0) return status.st_uid;  // a disk: what users mount has none
+  if (major(status.st_dev) != 0) return status.st_uid;  // a disk, which users can't mount
   constexpr std::string_view kMounter = ",user_id=";
   const std::string volume =
       std::to_string(major(status.st_dev)) + ":" + std::to_string(minor(status.st_dev)) + " ";
@@ -30,9 +31,10 @@ uid_t FindOwner(const struct stat& status) {
 bool IsWrittenByRootAlone(int folder) {
   struct stat status, below = {};
   std::string path = ".";
-  // In a folder such as /tmp users can't rename what belongs to others, but can make links.
+  // In a folder above, as in /tmp, the sticky bit is enough: users can't rename what belongs to
+  // others there. In the folder itself they could make links.
   for (mode_t harmless = 0; fstatat(folder, path.c_str(), &status, 0) == 0; harmless = S_ISVTX) {
-    // Each top lies in itself, also that of a disk that is being unmounted.
+    // The topmost folder is its own parent, but so is that of a disk that is being unmounted.
     if (IsSameFile(status, below)) return stat("/", &below) == 0 && IsSameFile(status, below);
     const bool isShared = status.st_mode & (S_IWGRP | S_IWOTH) && !(status.st_mode & harmless);
     if (isShared || FindOwner(status) != 0) return false;

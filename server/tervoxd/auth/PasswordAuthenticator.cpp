@@ -13,7 +13,7 @@ static bool ReadPassword(SSH2::SSHPacket& request, VString& password) {
 
 void PasswordAuthenticator::Authenticate(SSH2::SSHPacket& request, IUser& user) {
   VReportMessageParams error;
-  if (!user.StartPam(pam_service::kSsh, error)) {  // the password may be right
+  if (!user.StartPam(pam_service::kSsh, error)) {  // so this isn't a guess
     Log(msg::SessionError, error.GetSingleLineTextTrimmed());
     return service_.AuthenticationFailed(*this, /*countFailure=*/false);
   }

@@ -4,4 +4,4 @@
 
 // Whether a later try may succeed, as when the server of a remote root is down. Most clients try
 // again after a reply of the 400s.
-bool IsPassing(const Status& failure);
+bool IsTemporary(const Status& failure);

@@ -1,4 +1,4 @@
-#include "ftpsd/data/PassingFailure.h"
+#include "ftpsd/data/TemporaryFailure.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -8,7 +8,7 @@
 #include "ssh/packet/SshMessages.h"
 #include "ssh/sftp/client/SftpClientMessages.h"
 
-bool IsPassing(const Status& failure) {
+bool IsTemporary(const Status& failure) {
   constexpr uint32_t kPassing[] = {msg::FileInUse,
                                    msg::FileBeingUploaded,
                                    msg::FileBecameShorter,
