@@ -10,6 +10,7 @@
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/NameCalls.h"
+#include "server/vfs/RenameLock.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -266,7 +267,10 @@ Status LocalFileHandle::Close(uint32_t reason) {
 }
 
 Status LocalFileHandle::TakePlaceOfReplaced() const {
+  std::optional<RenameLock>
+      lock;  // so that of two clients that saved one version, only one succeeds
   if (mayReplace_) {
+    if (!lock.emplace(replaced_.name->GetFolder())) return Status::FromSystemResult(false);
     struct stat found;
     const bool isThere = StatName(*replaced_.name, found) == 0;
     // Another client may have saved the file since it was opened.

@@ -4,7 +4,7 @@
 
 // Moves between the folders of one file system wait for each other, whatever daemon they come from.
 // So no session moves a folder between the last look at what the rules say of a place and the
-// rename.
+// rename. Uploads with a condition, such as HTTP's If-Match, do the same for the file.
 class RenameLock {
  public:
   // Called by the master before its first fork. All daemons open the same file. Without it nothing
