@@ -12,7 +12,8 @@ void SetEntityTagReader(const IUser& user) {
 
 static std::string MakeTag(const SSH2::SftpAttrib& attributes, const std::string& mark) {
   const SSH2::SftpAttribTime time = attributes.modifyTime;
-  // Some file systems, and most other servers, tell times in whole seconds.
+  // Some file systems, and most servers of remote roots, tell times in whole seconds. A second
+  // change within one second would go unseen.
   const bool isExact = time.nanoseconds != 0 || HasSettledDate(attributes);
   if (attributes.type != SSH2::SftpFileType::Regular ||
       !attributes.Has(SSH2::sftp_attr::kModifyTime) || !isExact) {

@@ -2,14 +2,14 @@
 
 #include "server/vfs/VirtualFileSystem.h"
 
-// Reads the entries of an open directory one by one, and closes its handle at the end. A tree may
-// take hours: reading ends with the session.
+// Reads the entries of an open directory one by one, and closes its handle at the end. Callers may
+// walk through a tree for hours, so reading ends with the session.
 class DirectoryReader {
  public:
   using Filter = std::function<bool(std::string_view name)>;  // whether the entry is wanted
   static bool IsMember(std::string_view name) { return name != "." && name != ".."; }
 
-  static constexpr size_t kUsualBatch = 200;  // each one costs changes of identity
+  static constexpr size_t kUsualBatch = 200;  // entries; a batch costs changes of identity
 
   DirectoryReader(const VirtualFileSystem& files, HandlePointer directory,
                   Filter isWanted = IsMember, size_t batchSize = kUsualBatch);

@@ -29,8 +29,7 @@ struct FileTransfer {
   uint32_t GetUploadError(uint32_t reason) const {
     return lostData ? lostData : !reachedEnd && lastError ? lastError : reason;
   }
-  // The same for the file's bytes alone: all may be there though the client couldn't change the
-  // mode.
+  // What the log tells. For an upload only lost data counts, not a mode that couldn't be set.
   uint32_t GetLoss(uint32_t reason) const {
     return IsUpload() ? (lostData ? lostData : reason) : GetDownloadError(reason);
   }

@@ -77,9 +77,8 @@ class HeldName {
 // though it may have other hard links.
 VString FindPresentPath(const VFile& file);
 
-// Whether two open folders with the same inode number are one. Some file systems show several disks
-// below them, whose numbers are the same. There a folder has one path, but a bind mount may show it
-// elsewhere.
+// Whether two open folders with the same inode number are one. On file systems that join several
+// disks they may be two, and then their paths differ.
 bool AreSameFolder(int a, int b);
 
 // Only a regular file is sure to end: /dev/zero would be hashed or copied for ever. False with the

@@ -52,8 +52,8 @@ Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntr
   return {};
 }
 
-// A root's users aren't shown the folder that holds it: it could tell the number of customers, say,
-// or when the last one came.
+// At the top of a root, ".." gets the root's own attributes. Those of the folder above could tell
+// the number of customers, or when the last one came.
 bool LocalDirectoryHandle::IsAtTop() const {
   VString above = VGetDirectoryPart(GetRealPath());
   return !owner_->RealToClientPath(above);

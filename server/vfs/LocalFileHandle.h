@@ -45,7 +45,8 @@ class LocalFileHandle : public IFileHandle {
 
   VFile file_;
   bool isDeletedWhenBroken_ = false;
-  bool mayBeWhole_ = false;      // the upload, though the client has not emptied the file
+  // The client hasn't emptied the file: a first write at its beginning replaces it all the same.
+  bool mayBeWhole_ = false;
   std::optional<uint64_t> end_;  // where the client's writes end, with OpenRequest::keepsContent
   ReplacedFile replaced_;        // if it has a name, the open file takes its place at the end
   decltype(OpenRequest::mayReplace) mayReplace_;  // asked again then

@@ -12,12 +12,12 @@ struct NeededRights {
 
 namespace needed_rights {
 
-// To copy it, too.
+// Copying needs these for the source.
 inline constexpr NeededRights kReading{root_right::kReadFile,
                                        root_right::kReadFile | root_right::kListDirectory};
 inline constexpr NeededRights kWriting{root_right::kWriteFile, root_right::kWriteFile};
 inline constexpr NeededRights kCreating{root_right::kCreateFile, root_right::kCreateDirectory};
-// To rename it, too.
+// Renaming needs these for the old name.
 inline constexpr NeededRights kDeleting{root_right::kDeleteFile, root_right::kDeleteDirectory};
 
 }  // namespace needed_rights

@@ -13,8 +13,8 @@
 // that the caller can judge it. It looks with the rights of the identity in force.
 class PathWalk {
  public:
-  // If `isShown` refuses a directory, names in it that can't be followed look missing, and so does
-  // "..". Only a link that lies there may lead on by "..".
+  // `isShown` tells which directories the user may know. In others, names that can't be followed
+  // look missing, and so does "..", but for links that lie there.
   using Rule = std::function<bool(const VString& directory)>;
   explicit PathWalk(const VString& path, Rule isShown = {});
   // As after a chroot(2): a link whose text `isText` accepts begins in that directory, and ".."

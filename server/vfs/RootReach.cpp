@@ -41,7 +41,7 @@ bool RootReach::Shows(const VString& directory, const VString& path) const {
   return mounts_ ? mounts_->Reaches(path, directory) : IsPathWithin(path, directory);
 }
 
-bool RootReach::IsKept(const VString& from, const VString& to) const {
+bool RootReach::StaysInItsRoots(const VString& from, const VString& to) const {
   if (IsOnWayToRoot(to, /*isDirectory=*/false)) return false;
   if (!isLocal_ && VGetDirectoryPart(from) == VGetDirectoryPart(to)) return true;
   const VString source = isLocal_ ? from : GetPlaceOnServer(from);
@@ -54,7 +54,7 @@ bool RootReach::IsKept(const VString& from, const VString& to) const {
   });
 }
 
-bool RootReach::GetsLink(const VString& from, const VString& to) const {
+bool RootReach::PutsLinkOnWayToRoot(const VString& from, const VString& to) const {
   return std::ranges::any_of(roots_, [&](const Places& places) {
     return std::ranges::any_of(places, [&](const VString& place) {
       const auto origin = mounts_->Move(place, to, from);

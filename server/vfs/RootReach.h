@@ -8,17 +8,17 @@
 // may be opened by the user's next session. Mounts may show one folder in several of them.
 class RootReach {
  public:
-  // For names within `served`, one of the session's `opened` roots.
+  // `served` is the root in which the new name lies, one of the session's `opened` roots.
   RootReach(const IClientSession& session, const VirtualDirectory& served,
             const std::vector<VirtualDirectory>& opened);
 
-  // Whether no root shows the file that didn't show it before.
-  bool IsKept(const VString& from, const VString& to) const;
-  // Whether the rename puts a link on the way to a root: the file is a link, or a folder that holds
-  // one.
-  bool GetsLink(const VString& from, const VString& to) const;
-  // Whether a file with this name replaces a root, or a folder above one. A directory may have the
-  // place of the root itself.
+  // Whether the rename brings the file into no further root.
+  bool StaysInItsRoots(const VString& from, const VString& to) const;
+  // Whether the rename puts a link on the way to a root, which would then lead where the user
+  // wants: the file is a link, or a folder that holds one.
+  bool PutsLinkOnWayToRoot(const VString& from, const VString& to) const;
+  // Whether a file with this name takes the place of a root, or of a folder above one. A directory
+  // may take the place of the root itself.
   bool IsOnWayToRoot(const VString& name, bool isDirectory) const;
 
  private:

@@ -6,8 +6,8 @@
 // A local directory takes the name of another one, which is deleted with all that it holds.
 class VirtualFileSystem::TreeReplacement {
  public:
-  // What must not go with a tree that a copy replaces: the source, wherever it lies by then, what
-  // has changed since the copy began, and all of another tree that has got the name since.
+  // What isn't deleted with a tree that a copy replaces: the source, what has changed since the
+  // copy began, and another tree that has taken the name since.
   struct Spared {
     const struct stat& source;
     const HeldFile& replaced;

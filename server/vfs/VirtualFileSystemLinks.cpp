@@ -102,8 +102,8 @@ void VirtualFileSystem::NewLink::CreateSymbolic(const VString& written,
         .CreateLink(link.name_.GetTarget(), *text, /*symbolic=*/true, link.LogBefore(done));
   };
   if (!files_.HasNameRules()) return FindText(written, create);
-  // The rules for extensions hold for links, too. Only a link to a folder may have no extension at
-  // all; but it may have none that files can't have, as a file could replace the folder.
+  // The rules for extensions hold for links, too, but a link to a folder may have no extension. It
+  // can't have a forbidden one, as a file could take the folder's place.
   const auto check = [link = *this, written, create, done](const Status& known,
                                                            const auto& attributes) {
     const bool isFree = known && IsDirectory(*attributes) && !HasExtension(link.name_.path);
@@ -183,8 +183,8 @@ bool VirtualFileSystem::NewLink::MayAddName() const {
 // there.
 bool VirtualFileSystem::NewLink::StaysInItsRoots(const RealPath& from, const RealPath& to) const {
   const VirtualDirectory* const root = files_.GetRoot(to);
-  return !root ||
-         RootReach(files_.session_, *root, files_.roots_).IsKept(from.GetTarget(), to.GetTarget());
+  return !root || RootReach(files_.session_, *root, files_.roots_)
+                      .StaysInItsRoots(from.GetTarget(), to.GetTarget());
 }
 
 // ---- Reading them. ----

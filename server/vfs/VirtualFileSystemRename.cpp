@@ -97,18 +97,19 @@ bool VirtualFileSystem::Move::IsAllowed() const {
   }
   if (!MayReplace() || KeepsReading()) return false;
 
-  const VirtualDirectory* const root = files_.GetRoot(to_);
   const bool mayLeave = MayLeaveItsRoots();
+  if (!mayLeave && !files_.AreServedTogether(from_, to_)) return false;
+  const VirtualDirectory* const root = files_.GetRoot(to_);
   const bool mayHoldLink = !isFile_;
-  const bool areServedTogether = files_.AreServedTogether(from_, to_);
-  if (!root || (mayLeave && AreLocal() && !mayHoldLink)) return mayLeave || areServedTogether;
+  if (!root || (mayLeave && AreLocal() && !mayHoldLink)) return true;
+
   const RootReach reach(files_.session_, *root, files_.roots_);
   const VString &source = from_.GetTarget(), &target = to_.GetTarget();
-  if (!mayLeave && !(areServedTogether && reach.IsKept(source, target))) return false;
+  if (!mayLeave && !reach.StaysInItsRoots(source, target)) return false;
   // Another server would follow a link in the path of a root wherever it leads. Here,
   // ResolveRootPath follows only the administrator's, but can't tell those of a user who works as
   // root.
-  return AreLocal() ? !(mayHoldLink && reach.GetsLink(source, target))
+  return AreLocal() ? !(mayHoldLink && reach.PutsLinkOnWayToRoot(source, target))
                     : !reach.IsOnWayToRoot(to_.path, isDirectory_);
 }
 

@@ -19,8 +19,8 @@ bool VirtualFileSystem::HasRights(const RealPath& at, uint32_t rights) const {
   });
 }
 
-// Whether the user keeps all rights if the folder is reached through `root`, by a path without
-// links.
+// Whether the user has all the same rights if the folder is reached through `root`. A session
+// remembers its working directory by a path without links, which may lead through another root.
 bool VirtualFileSystem::HasSameRights(const RealPath& at, std::optional<size_t> root) const {
   if (!root || at.root == root) return true;
   const UserPointer user = session_.GetUser();
@@ -46,9 +46,9 @@ bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
   });
 }
 
-// Whether the user may change the mode of folders. A folder may be another user's root, so only a
-// user who could delete it may close it. Links and open files lead from one root to the others, so
-// the strictest root decides for all.
+// Whether the user may change the mode of folders. With it, users of a common account could lock
+// each other out of a folder, so it takes the right to delete folders. Links and open files lead
+// from one root to the others, so the strictest root decides for all.
 bool VirtualFileSystem::MayChangeFolders(bool areLocal) const {
   const UserPointer user = session_.GetUser();
   if (!user || (areLocal && !user->IsInternalUser())) return true;
