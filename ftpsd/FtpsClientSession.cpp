@@ -104,9 +104,7 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
               .GetSingleLineTextTrimmed());
       return deny(msg::FtpAccessDenied);
     case LoginOutcome::Unavailable:
-      return RefuseLogin(result.report, result.report == msg::LoginsDisabled
-                                            ? msg::LoginsDisabled
-                                            : msg::FtpTooManyConnections);
+      return RefuseLogin(result.report, msg::LoginsDisabled);
     case LoginOutcome::WrongPassword:
     case LoginOutcome::AccountRefused:
       // A status without an identifier would mean success.

@@ -37,7 +37,7 @@ class EntryReader {
     for (rest_ = entry.substr(1, entry.size() - 2); TakeWord();) {
       const bool isGroup = word_.CompareNoCase(L"groups") == 0;
       if (word_.CompareNoCase(L"path") == 0 && isInQuotes_) {
-        if (!out.path.IsEmpty()) return false;  // it lacks the braces between two entries
+        if (!out.path.IsEmpty()) return false;  // two entries without braces between them
         out.path = VUnicodeString(value_.substr(1, value_.size() - 2));
         out.path.Trim();
       } else if ((isGroup || word_.CompareNoCase(L"users") == 0) && !isInQuotes_) {
@@ -97,8 +97,8 @@ class EntryReader {
   bool isInQuotes_ = false;
   std::set<std::pair<bool, VUnicodeString>> known_;  // members of all entries; true: a group
   VStringArray late_;    // members of this entry that an earlier one has, too
-  bool hasAll_ = false;  // one entry is for all users
-  bool hadAll_ = false;  // and an earlier one
+  bool hasAll_ = false;  // this entry, or an earlier one, is for all users
+  bool hadAll_ = false;  // an earlier one is, so this one has no effect
 };
 
 }  // namespace

@@ -2,8 +2,8 @@
 
 #include "config/profile/VProfile.h"
 
-// Items that name files. A value that fails its check stays; empty ones are valid. The message is
-// msg::ConfiguredPathNotValid.
+// Options that name files. Validate tells with msg::ConfiguredPathNotValid that a file isn't there,
+// and doesn't change the option. An empty one is valid.
 
 class ProfileFilename : public VProfile2<VUnicodeString, VProfileName>,
                         public IProfileDataValidator {

@@ -18,7 +18,8 @@
 // - nobody can tell where the next request begins (HttpData::IsNextRequestInDoubt);
 // - the answer failed in its middle, or the caller closes: after a log-out, and with some errors
 //   (AfterError::Close);
-// - the daemon has a new configuration or ends (Retire), or the client is idle (GetIdleTimeout).
+// - the daemon has a new configuration or ends, or the session has logged too much (Retire);
+// - the client is idle for too long (HttpsClientSession::GetIdleLimit).
 class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink {
  public:
   HttpProcessor(IHttpProcessorSink& session, ISocket* socket);

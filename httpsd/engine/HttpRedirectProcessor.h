@@ -2,7 +2,8 @@
 
 #include "httpsd/engine/HttpProcessor.h"
 
-// For a plain address: whatever is asked, the answer is the HTTPS address of the same path.
+// For a listen address without TLS: whatever the client asks, the answer redirects it to the same
+// path on the HTTPS address.
 class HttpRedirectProcessor final : public HttpProcessor {
  public:
   HttpRedirectProcessor(IHttpProcessorSink& session, ISocket* socket, const VUnicodeString& host,

@@ -4,8 +4,8 @@
 
 #include <functional>
 
-// Tells the processes of connections that the master which forked them has ended, or has begun
-// anew. The next one shares nothing with them.
+// Tells the processes of connections that the master which forked them has ended, or has reloaded
+// its configuration. A master that starts later doesn't know the log-ins of these processes.
 class MasterWatch {
  public:
   // In the master, at its start and at each reload. False with the cause in the last error, and

@@ -58,7 +58,7 @@ class IReportingSink : public IErrorResponseSink {
     if (!IsLogged(topic)) return;
     LogReport(MakeMessage(id, GetSessionText(), inserts...), topic);
   }
-  // The HTTP status is that of the message.
+  // The HTTP status is what LookupStatus has for the message.
   void SendError(const IReportMessageParams& message, std::string_view title,
                  AfterError after = AfterError::KeepOpen);
   void LogSendErrorResponse(const IReportMessageParams& message, std::string_view title,

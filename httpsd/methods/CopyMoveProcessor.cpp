@@ -64,8 +64,9 @@ bool CopyMoveProcessor::CheckPaths() {
   return false;
 }
 
-// «mv case closed» would delete all that «closed» holds: some clients send it as it is typed. Those
-// that mean to replace a folder write both with a slash, as other servers demand.
+// A user who types «mv case closed» wants «case» to end up in «closed», but some clients ask to
+// replace «closed», with all that it holds. Clients that mean to replace a folder write both names
+// with a slash, as other servers demand.
 bool CopyMoveProcessor::MayReplace(bool isDirectory) {
   if (!sourceIsDirectory_ || !isDirectory) return sourceIsDirectory_ == isDirectory;
   if (mayReplaceTree_) return true;

@@ -13,10 +13,10 @@ class CopyMoveProcessor : public RequestProcessor {
   CopyMoveProcessor(IRequestProcessorSink& sink, Words words)
       : RequestProcessor(sink), words_(words) {}
 
-  // These answer the client themselves when they return false, and so does all that fails or
-  // refuses.
+  // These have answered the client when they return false.
   bool ReadHeaders();
   bool CheckPaths();
+
   bool MayReplace(bool isDirectory);
   // Also by way of links and mounts. False for a path that can't be followed.
   bool LiesWithin(const std::string& path, const std::string& directory);

@@ -14,5 +14,5 @@ struct DaemonProgram {
 };
 
 // The whole life of a daemon: command line, configuration, detaching, serving. Returns the exit
-// status. The caller has carried the message lists of its own rooms.
+// status. Before, the program has passed the message lists of its own rooms to CarryMessages.
 int DaemonMain(int argc, char** argv, const DaemonProgram& program);

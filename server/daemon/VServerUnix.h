@@ -40,11 +40,11 @@ class VServerUnix : public VServer {
   // ---- Hooks for a daemon. ----
   virtual VUnicodeString GetPidFilename() const = 0;
   virtual uint32_t RegisterServices() = 0;  // 0 or a message; the configuration is in force
-  // Called in the new session process. When `refusal` has a message identifier, hand it to
-  // SetRefusal.
+  // Called in the new session process. If there are too many connections, `refusal` has the message
+  // for the client: hand it to the session's SetRefusal.
   virtual VUnknownPointer<CommonClientSession> CreateClientSession(
       const VReportMessageParams& refusal) = 0;
-  // The first line that a client gets; a client that has closed its side already gets no more.
+  // The first line that a client gets. If it has closed its side by then, it gets nothing else.
   virtual VString GetGreeting(const ListenEntry&) const { return {}; }
   virtual void ReportStarted();  // logs the application name and the version
   virtual void OnReloaded() {}   // in the master, after SIGHUP has loaded a valid configuration
@@ -101,7 +101,8 @@ class VServerUnix : public VServer {
   VUnknownPointer<VTimerQueue> timers_;
   bool isTerminating_ = false;
   bool stopRequested_ = false;
-  bool hasLeft_ = false;  // a session's client, or it was refused: it counts as no connection
+  // In a session's process: the client has left or was refused, and doesn't count as connected.
+  bool hasLeft_ = false;
   uint32_t stopReason_ = 0;
   pid_t masterPid_ = -1;
   VUnicodeString pidFile_;  // as it was written, whatever the configuration says since

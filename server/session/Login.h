@@ -13,8 +13,7 @@ enum class LoginOutcome {
   NameDenied,  // by "Deny Users File"
   WrongPassword,
   NotConfigured,   // the user's sub-configuration can't be read: the session must end
-  Unavailable,     // for now: /etc/nologin exists, PAM fails to start or to open a session, or too
-                   // many of the user's commands wait
+  Unavailable,     // for now: /etc/nologin exists, or PAM fails to start or to open a session
   AccountRefused,  // by PAM or "Deny Root"
   LoginDenied,    // "Access Control" doesn't grant the log-in right. The client isn't told, as this
                   // would confirm the password

@@ -101,7 +101,8 @@ void ClientSessionUnix::OnConnected() {
   if (const auto throttle = CreateThrottle(nullptr)) transport_->WrapSocket(throttle.Get());
   StartKeepAliveTimer();
 
-  // The filters of his sub-configuration may have to wait for the client's name.
+  // The filters of the user's sub-configuration may have to wait for the name of the client's
+  // address.
   GetConnectionService()->HoldRequests();
   VReportMessageParams refusal;
   if (CountUserConnection(refusal)) return CheckUserFilters();
@@ -109,7 +110,7 @@ void ClientSessionUnix::OnConnected() {
 }
 
 void ClientSessionUnix::OnUserAllowed() {
-  if (!transport_) return;  // the client left while his name was looked up
+  if (!transport_) return;  // the client left while its name was looked up
   TellAddressesToPrograms();
   GetConnectionService()->ReleaseRequests();
 }

@@ -42,7 +42,7 @@ bool PublicKeyFolderEditor::SaveKey(const SSH2::PublicKey& key) {
   const VUnicodeString name = GetKeyFileName(key);
   const VUnicodeString path = VCombinePath(folder_, name);
   const KeyFolderPlace& place = folder.GetPlace();
-  if (VFileStatus(place.GetPath(name).c_str(), place.IsGuarded()).Exists()) {
+  if (VFileStatus(place.GetPath(name).c_str(), /*noFollow=*/place.IsGuarded()).Exists()) {
     return Fail(VReportMessageParams(msg::PublicKeyFileNameTaken).With(name));
   }
   const auto file = SSH2::CreateKeyFileByFormat(SSH2::KeyFileFormat::StandardPublic, path.c_str());

@@ -24,8 +24,8 @@ static bool CreatePipes(ProcessPipes& ours, ProcessPipes& childs, const IUser& u
   return false;
 }
 
-// A confined user can replace the programs in the home. So if the account has no shell, no program
-// is started there at all.
+// A confined user's root folder is the home, where the user could replace any program, even the
+// shell. So if the account has no shell, the server starts none.
 bool VUserUnix::MayRunPrograms() const {
   return !who_->place->isConfined || !IsNoShell(who_->account->shell.c_str());
 }

@@ -12,7 +12,7 @@
 static bool CopyData(VFile& source, uint64_t size, VFile& copy, const IClientSession& session) {
   constexpr uint64_t kSmallFile = 64 << 20;
   constexpr size_t kBlockSize = 64 << 10;
-  // Not on the stack, where each level of a tree would have one.
+  // Not on the stack: inlined, each level of a copied tree would have a block there.
   const auto block = std::make_unique_for_overwrite<uint8_t[]>(kBlockSize);
   for (uint64_t copied = 0; copied <= kSmallFile || !session.IsEnding();) {
     size_t count;

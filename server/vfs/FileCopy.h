@@ -14,8 +14,8 @@ struct CopyTarget {
   const char* name;  // in that folder
   mode_t mode;
   std::function<bool(int file)> setAttributes;
-  // Opens the file that has the name and that the copy may replace. Without it, that one stays:
-  // EEXIST.
+  // Opens the file that has the name already, so that the copy replaces it. Without this function
+  // the copy fails with EEXIST.
   std::function<bool(VFile& present)> openPresent = {};
 };
 

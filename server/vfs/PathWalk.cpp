@@ -18,8 +18,8 @@ PathWalk::PathWalk(const VString& path, Rule isShown) : isShown_(std::move(isSho
   if (!ToSystemPath(path, rest_)) error_ = VGetLastError();
 }
 
-void PathWalk::SetTop(const VString& directory, Rule isText) {
-  beginsAtTop_ = std::move(isText);
+void PathWalk::SetTop(const VString& directory, Rule beginsAtTop) {
+  beginsAtTop_ = std::move(beginsAtTop);
   if (!ToSystemPath(directory, top_)) error_ = VGetLastError();
   if (!top_.ends_with('/')) top_ += '/';
 }

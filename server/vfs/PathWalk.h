@@ -14,12 +14,12 @@
 class PathWalk {
  public:
   // `isShown` tells which directories the user may know. In others, names that can't be followed
-  // look missing, and so does "..", but for links that lie there.
+  // look missing. So does "..", unless it stands in the text of a link that lies there.
   using Rule = std::function<bool(const VString& directory)>;
   explicit PathWalk(const VString& path, Rule isShown = {});
-  // As after a chroot(2): a link whose text `isText` accepts begins in that directory, and ".."
-  // doesn't leave it.
-  void SetTop(const VString& directory, Rule isText);
+  // As after a chroot(2) to the directory: ".." doesn't leave it, and an absolute link begins there
+  // if `beginsAtTop` accepts its text.
+  void SetTop(const VString& directory, Rule beginsAtTop);
 
   // Goes on to the next link. False at the end of the path, or where it can't be followed.
   bool FindLink();

@@ -6,9 +6,9 @@
 
 #include "server/vfs/LocalAccess.h"
 
-// The two places of a file that gets a new name. Rules hold for both.
+// The old and the new path of a file that is renamed or gets a hard link.
 struct NamePlaces {
-  VString from, to;  // where the names lie now
+  VString from, to;  // as they are now: other processes may have renamed folders above
   mode_t mode;       // of the file
   bool hasOtherNames;
 };

@@ -48,7 +48,7 @@ bool RootReach::StaysInItsRoots(const VString& from, const VString& to) const {
   const VString target = isLocal_ ? to : GetPlaceOnServer(to);
   return std::ranges::all_of(roots_, [&](const Places& places) {
     const VString& directory = places.back();
-    // On another server, nobody here knows where the home lies.
+    // "~/a" and "/b" can't be compared: only the other server knows where the home lies.
     const bool isComparable = directory[0] == target[0];
     return Shows(directory, source) || (isComparable && !Shows(directory, target));
   });
@@ -57,10 +57,11 @@ bool RootReach::StaysInItsRoots(const VString& from, const VString& to) const {
 bool RootReach::PutsLinkOnWayToRoot(const VString& from, const VString& to) const {
   return std::ranges::any_of(roots_, [&](const Places& places) {
     return std::ranges::any_of(places, [&](const VString& place) {
-      const auto origin = mounts_->Move(place, to, from);
+      const auto origin = mounts_->Move(place, to, from);  // what `place` will be by the rename
       if (!origin) return false;
       PathWalk walk(*origin);
-      return walk.FindLink() || walk.GetError() == ELOOP;  // there may be one further on
+      // After ELOOP the walk has given up, and there may be a link further on.
+      return walk.FindLink() || walk.GetError() == ELOOP;
     });
   });
 }

@@ -22,7 +22,7 @@ class RootReach {
   bool IsOnWayToRoot(const VString& name, bool isDirectory) const;
 
  private:
-  using Places = std::vector<VString>;  // as from ListRootPlaces
+  using Places = std::vector<VString>;  // links on the way to a root, and last its directory
 
   bool Shows(const VString& directory, const VString& path) const;
 

@@ -15,6 +15,7 @@
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
+// As rename(2), which replaces a folder only if it is empty.
 static constexpr uint32_t kOntoEmpty = rename_flag::kNative;
 
 static bool AreSameFile(const HeldFile& one, const HeldFile& other) {

@@ -10,7 +10,7 @@ class VirtualFileSystem::TreeReplacement {
   // copy began, and another tree that has taken the name since.
   struct Spared {
     const struct stat& source;
-    const HeldFile& replaced;
+    const HeldFile& replaced;  // may be deleted: the tree that had the name when the copy began
     const timespec& since;
     bool mustBeEmpty;
   };

@@ -11,8 +11,8 @@ namespace {
 
 using namespace open_flag;
 
-// What the file will really be opened for. Clients of old SFTP versions are translated to bits that
-// stand for several others, and appending is a way of writing.
+// What the file will really be opened for. A client may send a generic bit that stands for several
+// others, and appending is a way of writing.
 uint32_t GetEffectiveAccess(const OpenRequest& request) {
   uint32_t access = ExpandGenericAccess(request.access);
   if (request.flags & (kAppend | kAppendAtomic)) {
@@ -88,7 +88,7 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
     if (const Status allowed = CheckFileName(at, msg::CreateFile); !allowed)
       return done(allowed, {});
   }
-  bool isNew = false;  // for a remote file, whose server can only be asked before the open
+  bool isNew = false;  // a remote file was missing before the open, which doesn't tell
   if (!IsLocal(at) && (request.isAllOrNothing || request.mayReplace)) {
     if (const Status wanted = AskOtherServer(at, request, isNew); !wanted) return done(wanted, {});
   }

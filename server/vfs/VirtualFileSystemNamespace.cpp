@@ -35,10 +35,10 @@ bool VirtualFileSystem::IsFolderMissing(const VString& path) const {
   if (!GetParent(path, folder) || !MapToRoot(folder, at) || !IsLocal(at)) return false;
   bool isMissing = false;
   (void)RunAsAccountOf(at, [&] {
-    // For an unrestricted user, FollowLinks doesn't look.
+    // FollowLinks does nothing for an unrestricted user.
     const Status found = at.root ? FollowLinks(at, Place::Any) : Canonicalize(at.path, at.target);
-    // Outside the roots a folder never counts as missing: by waiting for it, the answer would tell
-    // what is really there.
+    // Outside the roots a folder never counts as missing: AwaitFolderOf waits for missing ones, and
+    // the delay would tell the client what is really there.
     const bool isInside = !at.root || IsWithinRoots(at.target);
     isMissing = found ? at.isNew : found.GetId() == ENOENT && isInside;
   });

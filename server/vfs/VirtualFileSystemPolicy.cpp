@@ -54,7 +54,7 @@ Status VirtualFileSystem::CheckCharacters(const VString& path, uint32_t operatio
   VString name;
   VSplitPath(path, name);
   VUnicodeString character;
-  // The characters of the list stand for bytes.
+  // The list holds bytes as clients send them, so the name is searched in that form.
   if (!restricted.FindFirstIn(ToPeerPath(name), character)) return {};
 
   LogForSession(session_, topic::kDebug,
@@ -78,7 +78,8 @@ bool VirtualFileSystem::HasNameRules() const {
 }
 
 // Checks a file that is opened by a path whose last name may be a link: both the name that the
-// client gave and the one that is really opened, which is left in `at.target`.
+// client gave and the one that is really opened, which is left in `at.target`. Within roots it is
+// there already.
 Status VirtualFileSystem::CheckFileName(RealPath& at, uint32_t operation) const {
   if (!HasNameRules()) return {};
   Status status = CheckNewName(at.path, operation);

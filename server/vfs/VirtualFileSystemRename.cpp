@@ -87,8 +87,8 @@ void VirtualFileSystem::Move::SetType(const SSH2::SftpAttrib& source) {
 
 // ---- Why it may be refused. ----
 
-// From top to bottom. For a local rename this is asked once, with the two places as they are while
-// no other session moves a folder.
+// For a local rename this is asked once, with the two places as they are while no other session
+// moves a folder.
 bool VirtualFileSystem::Move::IsAllowed() const {
   if (files_.IsRootItself(to_)) return false;
   if (!files_.HasRights(from_, kDeleting.For(isDirectory_)) ||

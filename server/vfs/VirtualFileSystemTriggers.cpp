@@ -6,7 +6,6 @@
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
 
-// FTPS logs its reply to a transfer, too, with the bytes that it has counted itself.
 VLogEvent VirtualFileSystem::MakeLogEvent(int32_t topic, const VString& path,
                                           uint64_t bytesReceived, uint64_t bytesSent) const {
   VLogEvent event(topic);
