@@ -3,6 +3,9 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <chrono>
+#include <thread>
+
 #include "tests/server/daemon/DaemonFixture.h"
 
 TEST_F(DaemonTest, ReloadsItsConfiguration) {
@@ -29,6 +32,7 @@ TEST_F(DaemonTest, ReloadFollowsItsFiles) {
   std::filesystem::create_directory(folder_ / "log");
   std::filesystem::remove(folder_ / "config");  // as «sed -i» puts a file there
   Configure("");
+  std::this_thread::sleep_for(std::chrono::seconds(1));  // as the log's name is looked at so often
   EXPECT_EQ(Run({"-reload", "-f", "config"}).front(), '0');
   EXPECT_TRUE(WaitForLog("configuration has been changed"));
 }
