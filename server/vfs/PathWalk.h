@@ -35,7 +35,6 @@ class PathWalk {
     VString path;  // the link's own path, without links on the way
   };
   const std::vector<FollowedLink>& GetFollowedLinks() const { return followed_; }
-  bool WasLong() const { return names_ > 128; }  // only links lead through so many names
   // The directory that was reached, without links, in the system's encoding. It ends in "/".
   const std::string& GetFolder() const { return folder_; }
   // Where the path leads. What couldn't be followed stays as it is.

@@ -308,9 +308,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   const VUnknownPointer<VirtualFileSystemUnix> localFiles_;  // the back end of all local roots
   bool isUnrestricted_ = false;
   mutable uid_t commonAccount_ = 0;
-  mutable int walks_ = 0;  // how many paths with links have been followed
-  // Links have led through many names. Then an ending session follows no more.
-  mutable bool hasSlowPaths_ = false;
   std::vector<VirtualDirectory> roots_;
   VString top_;  // what a chrooted user's programs have as "/", if the user sees just that
   VString defaultDirectory_;  // a virtual path

@@ -84,7 +84,6 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
     status = FindNewName(at, place);
   }
   if (status) return isUnrestricted_ || IsWithinRoots(at.target) ? Status() : Status(ENOENT);
-  if (status.GetId() == ECANCELED) return status;
 
   // Outside the roots everything looks missing, whatever the real failure is.
   at.target = FromSystemPath(WalkPath(at.path).GetFolder());
@@ -101,9 +100,7 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
   }
   if (VGetLastError() == ENOENT) return Status(ENOENT);
 
-  if (hasSlowPaths_ && session_.IsEnding()) return Status(ECANCELED);
   const PathWalk walk = WalkPath(path);
-  hasSlowPaths_ |= walk.WasLong();
   if (walk.GetError() != 0) return Status(walk.GetError());
   out = walk.GetPath();
   return Status(IsMisled(walk) ? ENOENT : 0);
@@ -137,7 +134,6 @@ bool VirtualFileSystem::IsLink(const VString& path) const {
 // A walk looks only into folders that the client may know: by a link that leads out of the roots
 // and back, a user could learn what exists outside.
 PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
-  ++walks_;
   PathWalk walk(path, [this](const VString& directory) { return IsShown(directory); });
   if (!top_.IsEmpty()) {
     walk.SetTop(top_, [this](const VString& link) { return BeginsAtTop(link); });
@@ -253,12 +249,9 @@ Status VirtualFileSystem::ExplainMissing(const VString& path) const {
 // the system. Only ".." at the beginning of a relative path shortens the base as text.
 Status VirtualFileSystem::FindParents(VString& path, const VString& base, Place place) const {
   if (syntax_.hasMultipleRoots || syntax_.hasNetworkPaths) return {};
-  constexpr int kMostWalks = 100;  // the system, too, follows only forty links in a path
-  const int before = walks_;
   std::string_view folder, rest;
   while (SplitAtParent(path, folder, rest)) {
     if (path.length() > PATH_MAX) return Status(ENAMETOOLONG);
-    if (walks_ - before > kMostWalks) return Status(ELOOP);
     VString parent(folder);
     if (Status status = syntax_.MakeAbsolute(parent, base); !status) return status;
     const Status found = GoUp(parent);
