@@ -14,7 +14,6 @@
 #include "server/session/ResolveHelper.h"
 #include "server/tervoxd/channels/UserSockets.h"
 #include "server/tervoxd/forwarding/ForwardingMessages.h"
-#include "server/tervoxd/forwarding/LookupTurns.h"
 #include "server/tervoxd/forwarding/PortForwarding.h"
 
 using SSH2::OpenFailure;
@@ -34,14 +33,7 @@ void LocalForward::OnConnectRequest(SSH2::TcpChannel& channel) {
     return Refuse(OpenFailure::AdministrativelyProhibited, topic::kWarning,
                   MakeSessionMessage(*session_, msg::PortForwardDenied));
   }
-  lookup_turns::Await([self = VUnknownPointer<LocalForward>::Retain(this)] {
-    self->hasTurn_ = true;
-    self->LookUpTarget();
-  });
-}
-
-void LocalForward::EndTurn() {
-  if (std::exchange(hasTurn_, false)) lookup_turns::End();
+  LookUpTarget();
 }
 
 // ---- Where to. ----
@@ -204,7 +196,6 @@ void LocalForward::TakeAwayAll(size_t position, const IInternetAddress* equal) {
 
 void LocalForward::EndLookup() {
   if (--lookups_ != 0) return;
-  EndTurn();
   if (addresses_.empty()) {
     return Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward,
                   MakeMessage(msg::PortForwardFiltered).With(std::to_string(refusedBy_)));
@@ -237,7 +228,6 @@ VReportMessageParams LocalForward::MakeFailure(const IReportMessageParams& cause
 }
 
 void LocalForward::Refuse(OpenFailure reason, int32_t topic, const VReportMessageParams& message) {
-  EndTurn();
   LogForSession(*session_, topic, message);
   const auto channel = std::move(channel_);
   channel->Refuse(reason, message);

@@ -20,7 +20,6 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   void OnConnectRequest(SSH2::TcpChannel& channel) override;
   void OnConnectFailed(SSH2::TcpChannel& channel, SocketStatus status) override;
 
-  void EndTurn();
   void LookUpTarget();
   void LookUpName(const AddressPointer& address);
   void RefuseForLookup(const IReportMessageParams& status);
@@ -42,8 +41,6 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
 
   const SessionPointer session_;
   VUnknownPointer<SSH2::TcpChannel> channel_;  // until it is refused
-
-  bool hasTurn_ = false;  // to look up
 
   struct AllowedAddress {
     AddressPointer address;

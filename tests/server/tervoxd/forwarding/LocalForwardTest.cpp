@@ -1,7 +1,6 @@
 #include "server/tervoxd/forwarding/LocalForward.h"
 
 #include "Library/VUtils/net/VSelectSocket.h"
-#include "server/tervoxd/forwarding/LookupTurns.h"
 #include "tests/server/session/SessionFixture.h"
 #include "tests/ssh/connection/FakeConnection.h"
 #include "tests/support/FakeSession.h"
@@ -123,19 +122,6 @@ TEST_F(LocalForwardTest, ClientMayLeaveBeforeTheTargetIsFound) {
     EXPECT_EQ(Open(host), Lines());
     server.resolver.AnswerAtLast();
   }
-}
-
-// Last, as none of the others may keep a turn.
-TEST_F(LocalForwardTest, OnlySomeLookUpAtOnce) {
-  constexpr size_t kAll = lookup_turns::kMost + 5;
-  size_t begun = 0;
-  for (size_t i = 0; i < kAll; ++i) lookup_turns::Await([&] { ++begun; });
-  EXPECT_EQ(begun, lookup_turns::kMost);
-  for (size_t i = 0; i < kAll; ++i) {
-    lookup_turns::End();
-    server.selector->RunOnce(nullptr, 0);
-  }
-  EXPECT_EQ(begun, kAll);
 }
 
 }  // namespace
