@@ -32,14 +32,12 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
   VStringArray& fingerprints = config.HostKeyFingerprints;
   while (fingerprints.GetCount() < paths.GetCount()) fingerprints.Add(L"");
 
-  auto former = SSH2::TakeHostKeys();
-  bool areAllUsable = !paths.IsEmpty(), isFirstUsable = areAllUsable;
+  SSH2::ClearHostKeys();
+  VStringArray unusable;
   for (size_t i = 0; i < paths.GetCount(); ++i) {
     const VUnicodeString& path = paths[i];
     if (!SSH2::IsHostKeyFileUsable(path.c_str(), config.AllowSHA1AlgorithmsForRSAKeys)) {
-      areAllUsable = false;
-      if (i == 0) isFirstUsable = false;
-      if (i > 0 || !mayGenerate) Report(topic::kWarning, msg::HostKeyNotUsable, path);
+      unusable.Add(path);
     } else {
       if (SSH2::IsHostKeyLoaded(path.c_str())) {
         Report(topic::kWarning, msg::HostKeyNotNeeded, path);
@@ -54,12 +52,12 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
     }
   }
 
-  if (!areAllUsable) SSH2::RestoreHostKeys(std::move(former));
-  if (mayGenerate && !SSH2::GetHostKeys().empty() && !isFirstUsable) {
-    Report(topic::kWarning, msg::HostKeyNotUsable, paths[0]);
+  const bool isToBeMade = mayGenerate && SSH2::GetHostKeys().empty();
+  for (const VUnicodeString& path : unusable) {
+    if (!isToBeMade || path != paths[0]) Report(topic::kWarning, msg::HostKeyNotUsable, path);
   }
+  if (isToBeMade) return;
   if (SSH2::GetHostKeys().empty()) {
-    if (mayGenerate) return;
     if (paths.IsEmpty()) Report(topic::kWarning, msg::NoHostKeyFiles);
     Report(topic::kWarning, msg::NoHostKeys);
   } else if (!config.HostKeyAlgorithms->IsEmpty()) {
@@ -67,16 +65,13 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
   }
 }
 
-bool ServesHostKeyAlgorithms(const KovelConfig& config) {
+// Whether one of the server's keys can be used with "Host Key Algorithms".
+static bool ServesHostKeyAlgorithms(const KovelConfig& config) {
   VArray<VString> algorithms;
   VSplitString(VString(config.HostKeyAlgorithms).c_str(), algorithms, ',');
-  if (algorithms.IsEmpty() || std::ranges::any_of(algorithms, [](const VString& algorithm) {
-        return SSH2::FindHostKey(algorithm.c_str()) != nullptr;
-      })) {
-    return true;
-  }
-  Report(topic::kError, msg::HostKeyAlgorithmsUnserved, config.HostKeyAlgorithms.GetValue());
-  return false;
+  return algorithms.IsEmpty() || std::ranges::any_of(algorithms, [](const VString& algorithm) {
+           return SSH2::FindHostKey(algorithm.c_str()) != nullptr;
+         });
 }
 
 uint32_t TestHostKeyFiles(KovelConfig& config, bool isForReload) {
@@ -98,7 +93,9 @@ uint32_t TestHostKeyFiles(KovelConfig& config, bool isForReload) {
     const bool canKerberosStandIn = config.KeyExchangeMethods->Find(L"gss-") != -1;
     return canKerberosStandIn ? 0 : msg::NoHostKeys;
   }
-  return ServesHostKeyAlgorithms(config) ? 0 : msg::HostKeyAlgorithmsUnserved;
+  if (ServesHostKeyAlgorithms(config)) return 0;
+  Report(topic::kError, msg::HostKeyAlgorithmsUnserved, config.HostKeyAlgorithms.GetValue());
+  return msg::HostKeyAlgorithmsUnserved;
 }
 
 // False with the cause in `error`.

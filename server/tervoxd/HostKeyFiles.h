@@ -3,13 +3,8 @@
 #include "config/KovelConfig.h"
 
 // Makes the keys of "Host Key Filenames" the server's own, one for each algorithm, and tells their
-// fingerprints. A first file that is missing is no fault while it may still be generated. For a
-// file that can't be used, the server keeps the keys that it had where nothing has taken their
-// place.
+// fingerprints. A first file that is missing is no fault while it may still be generated.
 void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate);
-
-// Whether one of the server's keys can be used with "Host Key Algorithms". Logs it when none can.
-bool ServesHostKeyAlgorithms(const KovelConfig& config);
 
 // Loads the keys as a daemon would that starts, or reads its configuration again. 0, or the logged
 // message of what would let no client in.

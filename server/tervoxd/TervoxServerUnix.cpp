@@ -78,12 +78,6 @@ static void SetIdentification(const KovelConfig& config) {
 void TervoxServerUnix::ApplyDaemonSettings(KovelConfig& config) {
   const bool isStarting = listenSockets_.IsEmpty();
   LoadHostKeyFiles(config, /*mayGenerate=*/isStarting && config.AutoGenerateHostKey);
-  // Like the keys, the algorithms stay until others can take their place.
-  if (isStarting || ServesHostKeyAlgorithms(config)) {
-    hostKeyAlgorithms_ = config.HostKeyAlgorithms;
-  } else {
-    config.HostKeyAlgorithms.SetValue(hostKeyAlgorithms_);
-  }
   SetIdentification(config);
   SSH2::SetRekeyLimitMiB(config.KeyReExchangeMB);
   ReportCommonKeyOwners(config.CommonPublicKeyFolder);

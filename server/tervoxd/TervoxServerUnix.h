@@ -29,5 +29,4 @@ class TervoxServerUnix final : public VServerUnix {
       const VReportMessageParams& refusal) override;
 
   PrimesFile primes_;
-  VUnicodeString hostKeyAlgorithms_;  // in use
 };

@@ -69,18 +69,6 @@ void ClearHostKeys() {
   GetKeys().clear();
 }
 
-std::vector<std::unique_ptr<PrivateKey>> TakeHostKeys() {
-  return std::exchange(GetKeys(), {});
-}
-
-void RestoreHostKeys(std::vector<std::unique_ptr<PrivateKey>> former) {
-  for (auto& key : former) {
-    if (FindAlgorithm(key->GetAlgorithmName()) == GetKeys().end()) {
-      GetKeys().push_back(std::move(key));
-    }
-  }
-}
-
 const std::vector<std::unique_ptr<PrivateKey>>& GetHostKeys() {
   return GetKeys();
 }

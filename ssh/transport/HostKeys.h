@@ -11,10 +11,6 @@ bool IsHostKeyLoaded(const wchar_t* path);  // one of that file's algorithm
 bool IsHostKeyFileUsable(const wchar_t* path, bool allowSshRsa);
 void ClearHostKeys();
 
-// For a change of all: takes the keys out, and brings back those whose algorithm has no new key.
-std::vector<std::unique_ptr<PrivateKey>> TakeHostKeys();
-void RestoreHostKeys(std::vector<std::unique_ptr<PrivateKey>> former);
-
 const std::vector<std::unique_ptr<PrivateKey>>& GetHostKeys();
 // The key that signs with this algorithm, which is selected on it; null when there is none.
 PrivateKey* FindHostKey(const char* algorithm);

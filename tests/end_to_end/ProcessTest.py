@@ -79,24 +79,16 @@ class ProcessTest(tervox.DaemonTest):
         daemon.configure("HostKeyFilenames { /missing/key }")
         self.assertIn("No such file or directory", fail_to_start())
 
-    def test_reload_keeps_the_host_keys_that_nothing_replaces(self):
+    def test_reload_changes_the_host_keys(self):
         user, daemon = Account(), self.start()
-        for name in ("ed25519", "ecdsa"):
-            tervox.make_key(name, f"{daemon.folder}/{name}")
+        tervox.make_key("ecdsa", f"{daemon.folder}/ecdsa")
         can_log_in = ("-o", "HostKeyAlgorithms=ssh-ed25519"), ("-o", "HostKeyAlgorithms=ecdsa-*")
-        for names, expected in (("misspelt", ["password", None]),
-                                ("ecdsa, misspelt", ["password", "password"]),
-                                ("ecdsa", [None, "password"])):
-            files = ", ".join(f"{daemon.folder}/{name}" for name in names.split(", "))
-            daemon.reload(f"HostKeyFilenames {{ {files} }}")
-            answers = [("assword", user.password)]
-            self.assertEqual([tervox.log_in(daemon, user.name, *options, answers=answers)
-                              for options in can_log_in], expected, names)
-        for option in "HostKeyAlgorithms rsa-sha2-512", "HostKeyFilenames {}":
-            daemon.reload(option)
-            self.assertEqual(tervox.log_in(daemon, user.name, answers=answers), "password", option)
+        daemon.reload(f"HostKeyFilenames {{ {daemon.folder}/ecdsa }}")
+        answers = [("assword", user.password)]
+        self.assertEqual([tervox.log_in(daemon, user.name, *options, answers=answers)
+                          for options in can_log_in], [None, "password"])
 
-        # Which both tests tell beforehand; only a start may make the first key.
+        # What would let nobody in is told beforehand; only a start may make the first key.
         for options, mode, status, text in (
                 ("HostKeyFilenames { /misspelt }", "-reload", 111, "is not a valid key"),
                 ("HostKeyFilenames { /misspelt }", "-t", 0, "makes it when it starts"),
