@@ -16,13 +16,6 @@ static bool IsNotFound(int error) {
   return error == 0 || error == ESRCH || error == ENOENT || error == EBADF || error == EPERM;
 }
 
-// A session shares the master's memory until it writes there, and each new reference to a string is
-// written beside the text: with long lists that would cost every session megabytes.
-template <class T>
-static void Update(T& kept, const T& present) {
-  if (!(kept == present)) kept = present;
-}
-
 const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
                                               const UserDatabaseFile* database) {
   const auto* const found = database ? database->GetEntity(VUnicodeString(name)) : nullptr;
@@ -33,8 +26,8 @@ PrincipalLookup AccessControlPrincipal::FindUser(const VString& name) {
   if (isAccountFound_) return PrincipalLookup::Found;
   const passwd* const entry = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);
   const int error = errno;
-  Update(account_, entry ? VString(entry->pw_name) : name);
-  Update(isAccountFound_, entry != nullptr);
+  account_ = entry ? VString(entry->pw_name) : name;
+  isAccountFound_ = entry != nullptr;
   if (entry) return PrincipalLookup::Found;
   VSetLastError(error);
   return IsNotFound(error) ? PrincipalLookup::NotFound : PrincipalLookup::SystemError;
@@ -47,8 +40,8 @@ PrincipalLookup AccessControlPrincipal::FindGroup(const VString& name) {
   if (entry) found.insert(name);
   // A directory that is down says ENOENT of every name.
   const bool isMissing = IsNotFound(error) && (error == 0 || !found.contains(name));
-  Update(isGroupOutOfReach_, !entry && !isMissing);
-  if (entry || isMissing) Update(group_, entry ? std::optional(entry->gr_gid) : std::nullopt);
+  isGroupOutOfReach_ = !entry && !isMissing;
+  if (entry || isMissing) group_ = entry ? std::optional(entry->gr_gid) : std::nullopt;
   if (entry) return PrincipalLookup::Found;
   VSetLastError(error);
   return isMissing ? PrincipalLookup::NotFound : PrincipalLookup::SystemError;
@@ -59,16 +52,15 @@ PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGrou
                                                 bool isRestriction) {
   if (name == "*") {
     if (isGroup) return PrincipalLookup::Refused;
-    Update(isAllUsers_, true);
+    isAllUsers_ = true;
     return PrincipalLookup::Found;
   }
   const auto* const internal = FindInternalAccount(name, isGroup, database);
-  static const VSecurityIdentifier kAbsent;
-  Update(identifier_, internal ? internal->GetSecurityIdentifier() : kAbsent);
+  identifier_ = internal ? internal->GetSecurityIdentifier() : VSecurityIdentifier();
   if (internal && !isRestriction) {
-    Update(isAccountFound_, false);
-    Update(account_, VString());
-    Update(group_, std::optional<gid_t>());
+    isAccountFound_ = false;
+    account_.Empty();
+    group_.reset();
     return PrincipalLookup::Found;
   }
   const PrincipalLookup lookup = isGroup ? FindGroup(name) : FindUser(name);

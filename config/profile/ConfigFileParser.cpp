@@ -11,21 +11,6 @@
 #include "config/profile/ProfileMessages.h"
 #include "config/profile/ReadConfigFile.h"
 
-static bool IsPartOfWord(char ch) {
-  return isalnum(static_cast<unsigned char>(ch)) != 0;
-}
-
-// The runs of letters and digits, and "", which is a part of every text.
-static std::vector<std::string_view> SplitIntoParts(std::string_view text) {
-  std::vector<std::string_view> parts = {""};
-  for (auto end = text.begin();;) {
-    const auto begin = std::find_if(end, text.end(), IsPartOfWord);
-    if (begin == text.end()) return parts;
-    end = std::find_if_not(begin, text.end(), IsPartOfWord);
-    parts.emplace_back(begin, end);
-  }
-}
-
 bool ConfigFileParser::ReadLine(VString& line) {
   const VString& text = file_.text;
   if (position_ == text.length()) return false;
@@ -34,14 +19,14 @@ bool ConfigFileParser::ReadLine(VString& line) {
   line.Remove('\r');
   position_ = std::min(end + 1, text.length());
   ++lineNumber_;
-  lines_.push_back({lineNumber_, line});
-  const Line& kept = lines_.back();
-  for (const std::string_view part : SplitIntoParts(kept.text)) linesByPart_[part].push_back(&kept);
+  lines_.push_back(line);
   return true;
 }
 
 static bool HasWord(std::string_view line, std::string_view word) {
-  const auto isPartOfWord = [&](size_t at) { return at < line.size() && IsPartOfWord(line[at]); };
+  const auto isPartOfWord = [&](size_t at) {
+    return at < line.size() && isalnum(static_cast<unsigned char>(line[at]));
+  };
   for (size_t at = line.find(word); at != line.npos; at = line.find(word, at + 1)) {
     if ((at == 0 || !isPartOfWord(at - 1)) && !isPartOfWord(at + word.size())) return true;
   }
@@ -51,19 +36,10 @@ static bool HasWord(std::string_view line, std::string_view word) {
 int ConfigFileParser::FindLine(const VUnicodeString& word) const {
   const VString text(word);
   const std::string_view firstLine = std::string_view(text).substr(0, text.find('\n'));
-  const auto same = linesByPart_.find(firstLine);
-  if (same != linesByPart_.end()) return same->second.front()->number;
-
-  // Only lines that hold all parts of the word can have it, so those with the rarest are enough.
-  const std::vector<const Line*>* lines = nullptr;
-  for (const std::string_view part : SplitIntoParts(firstLine)) {
-    const auto found = linesByPart_.find(part);
-    if (found == linesByPart_.end()) return lineNumber_;
-    if (!lines || found->second.size() < lines->size()) lines = &found->second;
-  }
   const auto found = std::ranges::find_if(
-      *lines, [firstLine](const Line* line) { return HasWord(line->text, firstLine); });
-  return found == lines->end() ? lineNumber_ : (*found)->number;
+      lines_, [firstLine](const VString& line) { return HasWord(line, firstLine); });
+  const auto linesBehind = static_cast<int>(lines_.end() - found);
+  return found == lines_.end() ? lineNumber_ : lineNumber_ - linesBehind + 1;
 }
 
 // Text that the locale can't decode would become an empty value.
@@ -88,7 +64,6 @@ bool ConfigFileParser::ReadStatement(VString& option, VString& value,
                                      IReportMessageParams& report) {
   VString line;
   do {
-    linesByPart_.clear();
     lines_.clear();
     if (!ReadLine(line)) return false;
     line.TrimLeft();

@@ -1,8 +1,5 @@
 #pragma once
 
-#include <deque>
-#include <map>
-#include <string_view>
 #include <vector>
 
 #include "config/profile/ConfigText.h"
@@ -40,19 +37,11 @@ class ConfigFileParser final : public IParser {
   int FindLine(const VUnicodeString& word) const override;
 
  private:
-  struct Line {
-    int number;
-    VString text;
-  };
-
   bool ReadLine(VString& line);
   bool CheckEncoding(const VString& text, IReportMessageParams& report) const;
 
   const ConfigText& file_;
   size_t position_ = 0;  // in its text
   int lineNumber_ = 0;
-  std::deque<Line> lines_;  // of the statement that was read last
-  // Those that hold a run of letters and digits, and under "" all of them. A long list asks for the
-  // line of each of its names.
-  std::map<std::string_view, std::vector<const Line*>> linesByPart_;
+  std::vector<VString> lines_;  // of the statement that was read last
 };

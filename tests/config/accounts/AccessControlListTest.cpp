@@ -4,14 +4,11 @@
 #include <gtest/gtest.h>
 #include <pwd.h>
 
-#include <fstream>
-
 #include "Library/VUtils/log/Report.h"
 #include "config/accounts/AccountMessages.h"
 #include "config/accounts/UserDatabaseFile.h"
 #include "config/profile/ReadConfigFile.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
-#include "tests/support/ChildProcess.h"
 
 // Stand in for the C library's: they can fail, and there is a directory with all names «far-…» and
 // the group «far», which also knows «root@corp».
@@ -217,33 +214,6 @@ TEST_F(AccessControlListTest, WhileADirectoryIsDownNoRestrictionEnds) {
     EXPECT_FALSE(Resolve(scope));
     EXPECT_EQ(error_.GetMessageId(), msg::EveryoneIsNoGroup);
   }
-}
-
-// In kB: what this process has written to, or its parent, and both still have in common.
-int CountSharedMemory() {
-  std::ifstream sizes("/proc/self/smaps_rollup");
-  std::string word;
-  while (sizes >> word && word != "Shared_Dirty:") continue;
-  int size = -1;
-  sizes >> size;
-  return size;
-}
-
-TEST_F(AccessControlListTest, SessionsShareLongListsWithTheMaster) {
-  constexpr int kNames = 4000;
-  for (int i = 0; i < kNames; ++i) {
-    const std::wstring name = (i % 2 ? L"ann-" : L"far-") + std::to_wstring(i);
-    if (i % 2) AddInternalUser(name.c_str());
-    list_.AddAllowEntry(VString(name.c_str()), false, 0x1);
-  }
-  ASSERT_TRUE(Resolve());
-  ASSERT_GE(CountSharedMemory(), 0);
-  const std::string copied = AnswerOfChild([this] {
-    const int before = CountSharedMemory();
-    Resolve();
-    return std::to_string(before - CountSharedMemory());
-  });
-  EXPECT_LT(std::stoi(copied), 400);
 }
 
 }  // namespace
