@@ -18,14 +18,13 @@ class IChannelSink : public IUnknown {
   virtual void OnOpenConfirmation() = 0;
   virtual void OnOpenFailure(uint32_t message, const wchar_t* description,
                              const char* language) = 0;
-  // Whatever leads to the peer must end now. OnClose follows when a sink that stands between has
-  // dealt with what came before. After a close that was delayed, this tells of the channel's end.
-  virtual void OnPeerLeft() {}
   // The channel has ended. Message 0 as the reason is an orderly close.
   virtual void OnClose(const IReportMessageParams& reason) = 0;
   // Asked before OnClose when the peer closes first. True: the peer's CLOSE is answered only when
   // the sink calls IChannel::Close, because it still has data to deliver or a request to send.
   virtual bool DelaysClose() const { return false; }
+  // The end of a channel whose close was delayed: nothing leads to the peer any more.
+  virtual void OnPeerLeft() {}
   // To be answered with SendSuccess or SendFailure, once.
   virtual void OnRequest(const char* name, bool wantReply, SSHPacket& packet) = 0;
   virtual void OnRequestFailure() = 0;  // to a request of ours

@@ -326,7 +326,6 @@ void PacketChannel::OnEof() {
 }
 
 void PacketChannel::OnClose(const IReportMessageParams& reason) {
-  if (const auto sink = sink_) sink->OnPeerLeft();
   if (!reason_) reason_ = reason.GetImplementation();
   const bool isWaitingForPeer = !kept_.empty() && !isPaused_ && !IsYielding() && !isReading_;
   if (unsent_ >= kMostUnsent || (unsent_ > 0 && isWaitingForPeer)) dropsInput_ = true;

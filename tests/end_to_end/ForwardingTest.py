@@ -5,13 +5,11 @@ import contextlib
 import glob
 import os
 import queue
-import signal
 import socket
 import subprocess
 import threading
 
 import paramiko
-import remote
 import tervox
 from tervox import FOLDER, run, wait_for
 
@@ -331,32 +329,6 @@ class ForwardingTest(tervox.DaemonTest):
             self.assertRegex(output, f"\ndrwx------ .* {self.user.name} ")
             folder = output.split()[-1]
             wait_for(lambda: not os.path.exists(folder), "the end of the folder")
-
-
-class ForwardingBesideRemoteRootTest(remote.RemoteTest):
-    def test_agent_ends_with_the_connection(self):
-        """Also while a remote root owes the client an answer."""
-        self.front(options="LogoutCommand /bin/sleep 3")  # the session's process lives on
-        client = self.open_sftp().sock.get_transport()
-        sockets = f"/tmp/tervox-*/agent.{self.daemon.sessions()[0]}"
-        others = set(glob.glob(sockets))
-        channel = client.open_session()
-        channel.request_forward_agent(lambda _: None)
-        channel.invoke_subsystem("sftp")
-        agent, = set(glob.glob(sockets)) - others
-        files = paramiko.SFTPClient(channel)
-        files.stat("/far")
-        remote.signal_sessions(self.server, signal.SIGSTOP)
-        self.addCleanup(remote.signal_sessions, self.server, signal.SIGKILL)
-        files._async_request(files, paramiko.sftp.CMD_STAT, b"/far/file")
-        client.global_request("has-all-arrived")
-        client.close()
-
-        def is_gone():
-            with contextlib.suppress(OSError), socket.socket(socket.AF_UNIX) as program:
-                program.connect(agent)
-            return not os.path.exists(os.path.dirname(agent))
-        wait_for(is_gone, "the end of the folder")
 
 
 def get_owners(port, peer):

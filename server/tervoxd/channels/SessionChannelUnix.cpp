@@ -87,8 +87,6 @@ void SessionChannelUnix::OnEof() {
   if (relay_) relay_->EndInput();
 }
 
-// A subsystem may keep the channel until a remote root has answered, though the connection on which
-// the user's programs reach the client's display and agent has ended.
 void SessionChannelUnix::OnPeerLeft() {
   x11_.reset();
   agent_.reset();

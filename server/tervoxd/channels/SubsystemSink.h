@@ -21,7 +21,6 @@ class SubsystemSink : public VUnknown<Face> {
   void OnOpenRequest(SSHPacket&) override {}
   void OnOpenConfirmation() override {}
   void OnOpenFailure(uint32_t, const wchar_t*, const char*) override {}
-  void OnPeerLeft() override { previousSink_->OnPeerLeft(); }
   void OnClose(const IReportMessageParams& reason) override { previousSink_->OnClose(reason); }
   void OnRequest(const char* name, bool wantReply, SSHPacket& packet) override {
     previousSink_->OnRequest(name, wantReply, packet);
