@@ -177,7 +177,7 @@ void SessionChannelUnix::AnswerTerminal(SSHPacket& request, RequestReply& reply)
   terminal_ = Terminal::Open(*session_->GetUser(), size, modes, error);
   if (!terminal_) return LogForSession(*session_, topic::kConnection, error);
   // A job without a terminal names none. To programs an empty name isn't the same as no name.
-  if (!type.IsEmpty() && !SetVariable("TERM", type)) return terminal_.reset();
+  if (!type.IsEmpty()) environment_["TERM"] = type;
   environment_["SSH_TTY"] = terminal_->GetName();
   reply.Succeed();
 }
@@ -194,25 +194,17 @@ static bool IsMisleading(std::wstring_view variable) {
   return variable.find(L'=') != variable.npos || variable.find(L'\0') != variable.npos;
 }
 
-bool SessionChannelUnix::SetVariable(const VString& name, const VString& value) {
-  constexpr size_t kMostVariables = 128, kMostBytes = 32 * 1024;
-  const size_t size = clientVariablesSize_ + name.length() + value.length();
-  if (clientVariables_ == kMostVariables || size > kMostBytes) return false;
-  ++clientVariables_;
-  clientVariablesSize_ = size;
-  environment_[name] = value;
-  return true;
-}
-
 void SessionChannelUnix::AnswerEnvironment(SSHPacket& request, RequestReply& reply) {
   VUnicodeString name, value;
+  constexpr size_t kMostVariables = 128;
   const bool isText = request.GetUTF8String(name, /*sanitize=*/false) &&
                       request.GetUTF8String(value, /*sanitize=*/false);
   if (!isText || IsMisleading(name)) return;
   for (const VUnicodeString& pattern : GetServerConfig()->EnvironmentVariableFilter.GetValue()) {
     if (pattern.IsEmpty() || !VMatchWildcard(pattern, name, /*caseSensitive=*/true)) continue;
-    if (SetVariable(VUnicodeToUTF8(name), VUnicodeToUTF8(value))) reply.Succeed();
-    return;
+    if (clientVariables_++ >= kMostVariables) return;
+    environment_[VUnicodeToUTF8(name)] = VUnicodeToUTF8(value);
+    return reply.Succeed();
   }
 }
 

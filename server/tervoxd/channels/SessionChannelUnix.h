@@ -69,8 +69,6 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   void AnswerSubsystem(SSHPacket& request, RequestReply& reply);
   void AnswerSignal(SSHPacket& request, RequestReply& reply);
 
-  // False when the client has set more than a channel may hold.
-  bool SetVariable(const VString& name, const VString& value);
   bool IsBusy() const { return program_ != 0 || subsystem_; }
   std::optional<VString> GetKeyAttribute(const wchar_t* name) const;
   void DenyByKey(const VString& what, bool tellsUser, RequestReply& reply);
@@ -97,7 +95,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   SSH2::IPacketPump& pump_;
   VUnknownPointer<SSH2::IChannelProcessor> channel_;  // null once it is closed
   EnvironmentTable environment_;
-  size_t clientVariables_ = 0, clientVariablesSize_ = 0;  // that the client has set
+  size_t clientVariables_ = 0;  // that the client has set
   std::unique_ptr<Terminal> terminal_;
   std::unique_ptr<X11Forwarding> x11_;
   std::unique_ptr<AgentForwarding> agent_;

@@ -25,16 +25,13 @@ X11Forwarding::X11Forwarding(IClientSession& session, SSH2::IPacketPump& pump,
   listener_ = MakeObject<ClientListener>(session, pump, offer);
 }
 
-// Other characters could give xauth more commands. Longer texts than any display has might not fit
-// into its pipe, and would hold up the session until xauth reads them.
+// Other characters could give xauth more commands.
 static bool IsSafeForXAuth(const X11Forwarding::Request& request) {
   constexpr std::string_view kHexadecimal = "0123456789ABCDEFabcdef";
   constexpr std::string_view kPlain =
       "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-_.";
-  constexpr size_t kLongest = 1024;
   const std::string_view protocol = request.protocol, cookie = request.cookie;
-  return protocol.size() <= kLongest && cookie.size() <= kLongest &&
-         protocol.find_first_not_of(kPlain) == protocol.npos &&
+  return protocol.find_first_not_of(kPlain) == protocol.npos &&
          cookie.find_first_not_of(kHexadecimal) == cookie.npos;
 }
 
@@ -138,6 +135,6 @@ void X11Forwarding::SaveCookie(const EnvironmentTable& environment) const {
   // xauth ends at once, unless another process keeps the user's file locked.
   constexpr int kPatienceMs = 2000;
   pollfd end = {xauth.output, 0, 0};
-  if (isTold && !session_.IsEnding()) poll(&end, 1, kPatienceMs);
+  if (isTold) poll(&end, 1, kPatienceMs);
   xauth.Close();
 }

@@ -54,8 +54,6 @@ TEST_F(SessionChannel, GivesEachRequestOneAnswer) {
   session->config->X11AllowForwarding.SetValue(true);
   session->config->X11ListenAddresses.SetValue({L"127.0.0.1"});
   expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1");
-  // It might not fit into xauth's pipe.
-  expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1", std::string(1 << 16, '0'), 0);
   // These would be commands to xauth.
   expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1", "00\nremove :0", 0);
   expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1\n", "00", 0);
@@ -69,12 +67,10 @@ TEST_F(SessionChannel, GivesEachRequestOneAnswer) {
   EXPECT_EQ(connection.data, "50 132 xterm 1\r\n\r\n");
 }
 
-TEST_F(SessionChannel, HoldsFewAndSmallVariables) {
+TEST_F(SessionChannel, HoldsFewVariables) {
   Open();
-  Request("env", "MVX_LARGE", std::string(100'000, 'x'));
   for (int i = 0; i < 1000; ++i) Request("env", "MVX_" + std::to_string(i), "1");
   const Lines answers = connection.TakeSent();
-  EXPECT_EQ(answers.front(), "failure 7");
   EXPECT_EQ(std::ranges::count(answers, "success 7"), 128);
 }
 
