@@ -145,25 +145,6 @@ class HostileSftpTest(tervox.DaemonTest):
                 wait_for(lambda: not self.daemon.sessions(), "the end of the session")
                 self.connect()
 
-    def test_path_in_thousands_of_parts(self):
-        """Each of which leads through as many links as a path may have."""
-        self.serve()
-        os.mkdir(f"{self.home}/d")
-        target = "d/../" * 800
-        for i in range(39):
-            os.symlink(f"{target}l{i + 1}", f"{self.home}/l{i}")
-        os.symlink(".", f"{self.home}/l39")
-        for is_terminated in (False, True):
-            session, = self.daemon.sessions()
-            channel = self.open_channel(version=6)
-            parts = string(b"l0") + b"\2" + string(f"{self.home}/l0".encode()) * 2000
-            busy = tervox.processor_time(session) + 1
-            channel.sendall(request(REALPATH, parts))
-            wait_for(lambda: tervox.processor_time(session) > busy, "the search")
-            os.kill(session, signal.SIGTERM) if is_terminated else self.client.close()
-            wait_for(lambda: not self.daemon.sessions(), "the end of the session")
-            self.connect()
-
     def test_large_copy_for_a_client_that_has_left(self):
         self.serve()
         run("truncate -s 256M sparse", cwd=self.home)

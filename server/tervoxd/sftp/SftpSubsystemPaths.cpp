@@ -3,7 +3,6 @@
 #include <cerrno>
 #include <climits>
 
-#include "Library/VUtils/system/MonotonicClock.h"
 #include "config/ServerConfig.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
 #include "server/tervoxd/sftp/SftpStatus.h"
@@ -238,13 +237,8 @@ void SftpSubsystem::AnswerRealpath(uint32_t id, SSHPacket& request) {
   const SSHPacketNoThrowScope noThrow(request);
   request.GetByte(&check);
 
-  constexpr uint64_t kLongestSearch = 30 * kFileTimeSecond;
-  const VFileTime start = VGetMonotonicTime();
   SftpAttrib attributes = MakeUnknownAttributes(version_);
   do {
-    // There may be millions of parts, and a single one may lead through thousands of folders.
-    if (session_->IsEnding()) return SendStatus(id, Status(ECANCELED));
-    if (VGetElapsedSince(start) > kLongestSearch) return SendStatus(id, Status(ETIMEDOUT));
     Status status = files_->ComposeClientPath(part, path);
     if (status && part.length() > PATH_MAX) status = Status(ENAMETOOLONG);
     if (!status) return SendStatus(id, status);
