@@ -145,15 +145,6 @@ class SftpTest(tervox.DaemonTest):
                        pkey=paramiko.Ed25519Key.from_private_key_file(self.key))
         return paramiko.SFTPClient.from_transport(client)
 
-    def test_handle_of_an_earlier_session(self):
-        """Behind a broken line sshfs closes it in the next one, where it may not be another's."""
-        self.serve()
-        clients = [self.open_paramiko() for _ in range(2)]
-        old, new = (client._request(paramiko.sftp.CMD_OPENDIR, ".")[1].get_binary()
-                    for client in clients)
-        self.assertRaises(OSError, clients[1]._request, paramiko.sftp.CMD_CLOSE, old)
-        clients[1]._request(paramiko.sftp.CMD_CLOSE, new)
-
     def test_paramiko(self):
         self.serve()
         files = self.open_paramiko()

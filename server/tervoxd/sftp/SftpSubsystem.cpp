@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "CommonCrypto/RandomSource.h"
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
@@ -92,10 +91,6 @@ SftpSubsystem::SftpSubsystem(IClientSession& session, IPacketPump& pump, IChanne
   packets_->EnableStreaming(kWriteHeaderSize);
   packets_->EnableYielding(GetTimerQueue());
   packets_->SetSink(this);
-  if (const auto random = GetRandomSource()) {
-    (void)random->GenerateBlock(reinterpret_cast<uint8_t*>(&firstHandle_), sizeof firstHandle_);
-    firstHandle_ &= 0x7F7F7F00;  // some clients take handles for text
-  }
 }
 
 // ---- The end. ----

@@ -224,10 +224,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   bool maySelectVersion_ = true;
   Vendor clientVendor_;
 
-  // A client's handle is the index, counted from this one. It is random: sshfs closes in its next
-  // session what it had open in the last.
-  uint32_t firstHandle_ = 0;
-  std::vector<HandlePointer> handles_;  // free slots are null
+  std::vector<HandlePointer> handles_;  // a client's handle is the index; free slots are null
   ReplyBuffers dataReplies_{kDataHeadSize + kOfferedLength};
   struct Write {
     uint32_t id;

@@ -25,7 +25,7 @@ void SftpSubsystem::AddHandle(uint32_t id, HandlePointer handle) {
 
   const SSHPacketPointer reply = MakeReply(SSH_FXP_HANDLE, id);
   reply->PutUInt32(sizeof number);
-  reply->PutUInt32(firstHandle_ + number);
+  reply->PutUInt32(number);
   Send(reply);
 }
 
@@ -44,7 +44,6 @@ VUnknownPointer<Kind> SftpSubsystem::ReadHandle(uint32_t id, SSHPacket& request)
   uint32_t length, number;
   request.GetUInt32(&length);
   request.GetUInt32(&number);
-  number -= firstHandle_;
   if (length == sizeof number && number < handles_.size()) {
     if (auto* const handle = dynamic_cast<Kind*>(handles_[number].Get())) {
       return VUnknownPointer<Kind>::Retain(handle);

@@ -56,8 +56,7 @@ class SftpClient {
     return version;
   }
 
-  // As Ask tells it: handles count from the first one that the latest client got.
-  static SSHPacket MakeHandle(uint32_t number) { return Pack(4, firstHandle_ + number); }
+  static SSHPacket MakeHandle(uint32_t number) { return Pack(4, number); }
 
   // The answer to a request, in words: «status 2», «handle 0», «data hello», «name a b»,
   // «attributes» or «reply». What wasn't told stays in `reply`. Several answers, or none, come as
@@ -115,8 +114,7 @@ class SftpClient {
       case SSH2::SSH_FXP_HANDLE:
         reply.Skip(4);
         reply.GetUInt32(&value);
-        if (!std::exchange(hasHandle_, true)) firstHandle_ = value;
-        return "handle " + std::to_string(value - firstHandle_);
+        return "handle " + std::to_string(value);
       case SSH2::SSH_FXP_DATA:
         reply.GetString(text);
         return "data " + std::string(text.c_str(), text.length());
@@ -140,6 +138,4 @@ class SftpClient {
   static void Put(SSHPacket& packet, const SSHPacket& fields) { packet.PutBytes(fields.GetView()); }
 
   uint32_t id_ = 100;
-  bool hasHandle_ = false;
-  inline static uint32_t firstHandle_ = 0;
 };

@@ -93,7 +93,7 @@ TEST_F(SftpPathsTest, CommandControlLeavesAllAsItWas) {
     SSHPacket fields;
   } kCases[] = {
       {sftp_command::kSetStat, 3, SSH_FXP_SETSTAT, SftpClient::Pack("file", 1, uint64_t{0})},
-      {sftp_command::kFSetStat, 3, SSH_FXP_FSETSTAT, SSHPacket()},
+      {sftp_command::kFSetStat, 3, SSH_FXP_FSETSTAT, SftpClient::Pack(4, 0, 1, uint64_t{0})},
       {sftp_command::kRmdir, 3, SSH_FXP_RMDIR, SftpClient::Pack("folder")},
       {sftp_command::kRemove, 3, SSH_FXP_REMOVE, SftpClient::Pack("file")},
       {sftp_command::kRename, 3, SSH_FXP_RENAME, SftpClient::Pack("file", "new")},
@@ -111,14 +111,12 @@ TEST_F(SftpPathsTest, CommandControlLeavesAllAsItWas) {
     client.Ask(SSH_FXP_OPEN, "file", 3, 0);
     client.Begin(version);
     user->denied = denied;
-    const SSHPacket ofHandle = SftpClient::Pack(SftpClient::MakeHandle(0), 1, uint64_t{0});
-    const SSHPacket& request = type == SSH_FXP_FSETSTAT ? ofHandle : fields;
-    EXPECT_EQ(client.Ask(type, request), "status 3");
+    EXPECT_EQ(client.Ask(type, fields), "status 3");
     EXPECT_EQ(ReadTestFile(folder / "file"), "text");
     EXPECT_TRUE(std::filesystem::exists(folder / "folder"));
     EXPECT_FALSE(std::filesystem::exists(folder / "new"));
     user->denied = ~denied;
-    EXPECT_EQ(client.Ask(type, request), "status 0");
+    EXPECT_EQ(client.Ask(type, fields), "status 0");
     std::filesystem::remove(folder / "new");
     std::filesystem::create_directory(folder / "folder");
     WriteTestFile(folder / "file", "text");
