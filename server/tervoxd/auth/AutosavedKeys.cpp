@@ -10,7 +10,6 @@
 #include "server/users/AuthorizedKeys.h"
 #include "server/users/PublicKeyFolder.h"
 #include "server/users/PublicKeyFolderEditor.h"
-#include "server/users/UserMessages.h"
 #include "server/users/UserPaths.h"
 
 bool IsKeyToBeSaved(const SSH2::PublicKey* key) {
@@ -21,16 +20,11 @@ bool IsKeyToBeSaved(const SSH2::PublicKey* key) {
 static bool AddKey(const SSH2::PublicKey& key, const VUnicodeString& folder,
                    IClientSession& session, IUser& user, VReportMessageParams& error) try {
   const Impersonator identity(user);
+  // The user had no valid key. So other users could change a file of this name, or another session
+  // has just saved it.
+  VDeleteFile(VCombinePath(folder, GetKeyFileName(key)).c_str());
   PublicKeyFolderEditor editor(folder, session);
-  bool isThere = editor.AddKey(key);
-  // The user has no valid key. So a file of this name was refused, as one that other users could
-  // change, and is replaced.
-  if (editor.GetLogMessage() == msg::PublicKeyFileNameTaken) {
-    VDeleteFile(VCombinePath(folder, GetKeyFileName(key)).c_str());
-    isThere = editor.AddKey(key);
-  }
-  // Another session of the user may have saved it meanwhile.
-  if (isThere || editor.GetLogMessage() == msg::PublicKeyExists) return true;
+  if (editor.AddKey(key)) return true;
   error = editor.GetLogMessage();
   return false;
 } catch (const std::system_error& failure) {
