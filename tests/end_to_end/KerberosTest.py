@@ -186,15 +186,6 @@ class OpenSSHClientTest(KerberosTest):
         daemon.wait_for_log("Destroying the kerberos credentials cache failed")
         self.assertEqual(run(f"cat {victim}"), "precious\n")
 
-    def test_a_cache_that_its_owner_has_made_large_is_only_unlinked(self):
-        daemon = self.start()
-        with self.session(daemon) as cache:
-            run(f"truncate -s 64M {cache}; echo end >>{cache}; ln {cache} /tmp/kept",
-                user=self.user.name)
-        self.wait_for_end(daemon)
-        self.assertEqual(self.caches(), set())
-        self.assertEqual(run("tail -c 4 /tmp/kept"), "end\n")
-
     def test_missing_libraries(self):
         other_library = glob.glob("/usr/lib/*/libz.so.1")[0]
         for name, content, logged, offered in (

@@ -8,7 +8,6 @@
 
 #include <utility>
 
-#include "Library/VUtils/system/Retry.h"
 #include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/channels/ChannelMessages.h"
 #include "server/tervoxd/channels/TerminalModes.h"
@@ -57,12 +56,6 @@ uint32_t Terminal::Prepare(const IUser& user, const winsize& size, SSH2::SSHPack
   if (tcsetattr(slave_, TCSANOW, &attributes) != 0) return msg::TerminalModesNotSet;
 
   constexpr mode_t kWritableForGroup = 0620;  // for those who write messages to users
-  const gid_t group = GetTerminalGroup(user);
-  if (Retry([&] { return fchown(slave_, user.GetUid(), group); }) != 0) {
-    return msg::TerminalOwnerNotSet;
-  }
-  if (Retry([&] { return fchmod(slave_, kWritableForGroup); }) != 0) {
-    return msg::TerminalRightsNotSet;
-  }
-  return 0;
+  if (fchown(slave_, user.GetUid(), GetTerminalGroup(user)) != 0) return msg::TerminalOwnerNotSet;
+  return fchmod(slave_, kWritableForGroup) == 0 ? 0 : msg::TerminalRightsNotSet;
 }

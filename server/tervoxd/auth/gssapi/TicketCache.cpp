@@ -1,14 +1,10 @@
 #include "server/tervoxd/auth/gssapi/TicketCache.h"
 
-#include <sys/resource.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <system_error>
 
 #include "Library/VUtils/gssapi/GssapiFunctions.h"
-#include "Library/VUtils/system/Retry.h"
 #include "server/interfaces/RunAs.h"
 #include "server/tervoxd/auth/gssapi/GssapiLoginMessages.h"
 #include "server/users/VUserUnix.h"
@@ -48,15 +44,16 @@ bool TicketCache::RunAsOwner(const std::function<VReportMessageParams()>& step) 
 }
 
 VReportMessageParams TicketCache::CreateFile() {
-  const int file = mkstemp(path_.data());
+  const int file = mkstemp(path_.data());  // which only its owner can read
   hasFile_ = file != -1;
-  const bool isPrivate = hasFile_ && Retry([&] { return fchmod(file, S_IRUSR | S_IWUSR); }) == 0;
-  const auto error = static_cast<uint32_t>(errno);
-  if (hasFile_) close(file);
-  if (isPrivate) return VReportMessageParams();
-  return MakeMessage(msg::TicketFileNotCreated)
-      .With(GetName())
-      .With(VReportMessageParams(error).GetSingleLineTextTrimmed());
+  if (!hasFile_) {
+    const VReportMessageParams cause(static_cast<uint32_t>(errno));
+    return MakeMessage(msg::TicketFileNotCreated)
+        .With(GetName())
+        .With(cause.GetSingleLineTextTrimmed());
+  }
+  close(file);
+  return VReportMessageParams();
 }
 
 VReportMessageParams TicketCache::Fill(krb5::Principal* principal, gss::Credential* credential) {
@@ -82,19 +79,6 @@ VReportMessageParams TicketCache::Fill(krb5::Principal* principal, gss::Credenti
   return failure;
 }
 
-// The library overwrites the file before it deletes it, and the user may have made the file very
-// large. Beyond the limit the overwriting fails, and the file is just deleted.
-static krb5::Error WipeAndUnlink(krb5::Context* kerberos, krb5::Cache* cache) {
-  constexpr rlim_t kMostWiped = 1024 * 1024;
-  rlimit own;
-  getrlimit(RLIMIT_FSIZE, &own);
-  const rlimit limit = {std::min(own.rlim_cur, kMostWiped), own.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &limit);
-  const krb5::Error error = krb5::GetFunctions().cc_destroy(kerberos, cache);
-  setrlimit(RLIMIT_FSIZE, &own);
-  return error;
-}
-
 VReportMessageParams TicketCache::Destroy() {
   const krb5::Functions& library = krb5::GetFunctions();
   krb5::Cache* cache = nullptr;
@@ -102,7 +86,7 @@ VReportMessageParams TicketCache::Destroy() {
   krb5::Error error = library.cc_resolve(kerberos_.get(), GetName().c_str(), &cache);
   if (error == 0) {
     function = "krb5_cc_destroy";
-    error = WipeAndUnlink(kerberos_.get(), cache);
+    error = library.cc_destroy(kerberos_.get(), cache);
   }
   if (error == 0) return VReportMessageParams();
   unlink(path_.c_str());
