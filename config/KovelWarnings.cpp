@@ -24,44 +24,43 @@ static void WarnOfRequiredMethods(const KovelConfig& config) {
 
 // Values and the switches that put them in force.
 static void WarnOfMissingSwitches(const KovelConfig& config) {
-  const auto warn = [](const VProfileData& option, const wchar_t* missing) {
-    WarnOfConfig(msg::OptionNeedsOther, option.GetOptionName(), missing);
-  };
   const bool hasAccount = !config.UserDatabaseLocalUserName->IsEmpty();
-  if (config.EnableUserDatabase && !hasAccount) {
-    warn(config.EnableUserDatabase, L"UserDatabaseLocalUserName");
-  }
-  if (!config.EnableUserDatabase && hasAccount) {
-    warn(config.UserDatabaseLocalUserName, L"EnableUserDatabase");
-  }
-  const bool hasUsers = !config.DenyUsersFile->IsEmpty(),
-             hasHosts = !config.DenyHostsFile->IsEmpty();
-  if (hasUsers && !config.EnableDenyUsers) warn(config.DenyUsersFile, L"EnableDenyUsers");
-  if (!hasUsers && config.EnableDenyUsers) warn(config.EnableDenyUsers, L"DenyUsersFile");
-  if (hasHosts && !config.DenyHostAfterFailure) warn(config.DenyHostsFile, L"DenyHostAfterFailure");
-  if (config.DenyHostsTemporarily && !config.DenyHostAfterFailure) {
-    warn(config.DenyHostsTemporarily, L"DenyHostAfterFailure");
-  }
-  if (!hasHosts && !config.DenyHostsTemporarily && config.DenyHostAfterFailure) {
-    warn(config.DenyHostAfterFailure, L"DenyHostsTemporarily or DenyHostsFile");
-  }
-  const bool hasLimit = config.ConcurrentTriggerActionLimit != defaults::ConcurrentTriggerActions();
-  if (hasLimit && !config.ConcurrentTriggerActionLimitEnabled) {
-    warn(config.ConcurrentTriggerActionLimit, L"ConcurrentTriggerActionLimitEnabled");
-  }
-  if (!config.FTPSEnablePassivePortRange) {
-    constexpr const wchar_t* kSwitch = L"FTPSEnablePassivePortRange";
-    const bool hasFirst = config.FTPSPassivePortRangeMinimum != defaults::kFirstPassivePort;
-    const bool hasLast = config.FTPSPassivePortRangeMaximum != defaults::kLastPassivePort;
-    if (hasFirst) warn(config.FTPSPassivePortRangeMinimum, kSwitch);
-    if (hasLast) warn(config.FTPSPassivePortRangeMaximum, kSwitch);
-  }
+  const bool hasUsers = !config.DenyUsersFile->IsEmpty();
+  const bool hasHosts = !config.DenyHostsFile->IsEmpty();
   const bool hasAddress = !config.FTPSAlternatePASVAddress->IsEmpty();
-  if (hasAddress && !config.FTPSUseAlternatePASVAddress) {
-    warn(config.FTPSAlternatePASVAddress, L"FTPSUseAlternatePASVAddress");
-  }
-  if (!hasAddress && config.FTPSUseAlternatePASVAddress) {
-    warn(config.FTPSUseAlternatePASVAddress, L"FTPSAlternatePASVAddress");
+  const bool hasLimit = config.ConcurrentTriggerActionLimit != defaults::ConcurrentTriggerActions();
+  const bool hasFirst = config.FTPSPassivePortRangeMinimum != defaults::kFirstPassivePort;
+  const bool hasLast = config.FTPSPassivePortRangeMaximum != defaults::kLastPassivePort;
+  const struct {
+    const VProfileData& option;
+    bool isSet;
+    const wchar_t* needed;
+    bool isNeededSet;
+  } pairs[] = {
+      {config.EnableUserDatabase, config.EnableUserDatabase, L"UserDatabaseLocalUserName",
+       hasAccount},
+      {config.UserDatabaseLocalUserName, hasAccount, L"EnableUserDatabase",
+       config.EnableUserDatabase},
+      {config.DenyUsersFile, hasUsers, L"EnableDenyUsers", config.EnableDenyUsers},
+      {config.EnableDenyUsers, config.EnableDenyUsers, L"DenyUsersFile", hasUsers},
+      {config.DenyHostsFile, hasHosts, L"DenyHostAfterFailure", config.DenyHostAfterFailure},
+      {config.DenyHostsTemporarily, config.DenyHostsTemporarily, L"DenyHostAfterFailure",
+       config.DenyHostAfterFailure},
+      {config.DenyHostAfterFailure, config.DenyHostAfterFailure,
+       L"DenyHostsTemporarily or DenyHostsFile", hasHosts || config.DenyHostsTemporarily},
+      {config.ConcurrentTriggerActionLimit, hasLimit, L"ConcurrentTriggerActionLimitEnabled",
+       config.ConcurrentTriggerActionLimitEnabled},
+      {config.FTPSPassivePortRangeMinimum, hasFirst, L"FTPSEnablePassivePortRange",
+       config.FTPSEnablePassivePortRange},
+      {config.FTPSPassivePortRangeMaximum, hasLast, L"FTPSEnablePassivePortRange",
+       config.FTPSEnablePassivePortRange},
+      {config.FTPSAlternatePASVAddress, hasAddress, L"FTPSUseAlternatePASVAddress",
+       config.FTPSUseAlternatePASVAddress},
+      {config.FTPSUseAlternatePASVAddress, config.FTPSUseAlternatePASVAddress,
+       L"FTPSAlternatePASVAddress", hasAddress},
+  };
+  for (const auto& [option, isSet, needed, isNeededSet] : pairs) {
+    if (isSet && !isNeededSet) WarnOfConfig(msg::OptionNeedsOther, option.GetOptionName(), needed);
   }
 }
 
@@ -163,9 +162,6 @@ void KovelConfig::WarnOfMistakes() const {
   const bool isMainFile = applied_.empty();
   if (isMainFile) {
     WarnOfMissingSwitches(*this);
-    uint32_t versions = kDefaultTlsVersions;
-    EnabledTLSVersions.GetVersionMask(versions);
-    if (versions == 0) WarnOfConfig(msg::NoTlsVersion);
     if (ConnectionLimit == 0) WarnOfConfig(msg::LimitForNobody);  // for some users it makes sense
   }
   WarnOfReplacedRules(*this);

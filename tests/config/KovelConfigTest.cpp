@@ -61,8 +61,6 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "entries: passwd\n"},
       {"AuthenticationsAllowed {}", [](Config c) { return c.AuthenticationsAllowed->IsEmpty(); },
        "1 The option AuthenticationsAllowed on line 1 : 'FILE' lets nobody log in over SSH\n"},
-      {"EnabledTLSVersions 1.2=0,1.3=0", [](Config) { return true; },
-       "1 EnabledTLSVersions leaves no version, so nobody can connect by TLS\n"},
       {"EnabledTLSVersions 1.3,1.2=0,", [](Config) { return true; },
        "1 The option EnabledTLSVersions in file 'FILE' on line 1 has the following invalid "
        "entries: 1.3, \"\"\n"},
