@@ -66,10 +66,6 @@ bool KovelConfig::IsGiven(const VProfileData& item) {
   return !item.IsDirty();
 }
 
-std::array<VProfileData*, 4> KovelConfig::GetAccessLists() {
-  return {&SFTPVirtualDirectories, &AccessControl, &SFTPCommandControl, &SubconfigurationUserMap};
-}
-
 void KovelConfig::FillInFromOlderOptions() {
   if (!IsGiven(ListenAddresses)) ListenAddresses.SetValue(ListenV4Addresses);
   if (!IsGiven(HostKeyFilenames) && !HostKeyFilename->IsEmpty()) {
@@ -182,6 +178,7 @@ void KovelConfig::WarnOfLimitedMembers() const {
     root.accessList.WarnOfLimitedMembers(VString(UserDatabaseLocalUserName), GetEnabledDatabase(),
                                          root_right::kAll);
   }
+  if (!applied_.empty()) return;  // the daemon's own map is asked
   AccessControlList groups;
   for (const auto& entry : *SubconfigurationUserMap.GetValue()) {
     entry.members.WarnOfMembersOf(groups, VString(UserDatabaseLocalUserName), GetEnabledDatabase());
@@ -194,13 +191,12 @@ bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMess
   VReportMessageParams outcome;
   error.Reset(0);
   const auto resolve = [&](auto& item) {
-    if (resolvesOnlyGiven_ && !IsGiven(item)) return;
     if (!item.ResolveEntries(accounts, scope, outcome)) error.CopyFrom(&outcome);
   };
   resolve(SFTPVirtualDirectories);
   resolve(AccessControl);
   resolve(SFTPCommandControl);
-  if (applied_.empty()) resolve(SubconfigurationUserMap);  // the daemon's own is asked
+  if (applied_.empty()) resolve(SubconfigurationUserMap);
   return error.GetMessageId() == 0;
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <memory>
 #include <set>
 #include <vector>
@@ -375,8 +374,6 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void CompleteAddresses();
   void SetTriggers();
   void WarnOfMistakes() const;
-  std::array<VProfileData*, 4> GetAccessLists();
-  void ExpectAccessLists();  // of the next file, and takes it that the present ones are resolved
   void WarnOfSharedAccount() const;
   const class UserDatabaseFile* GetEnabledDatabase() const;
 
@@ -384,6 +381,5 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   TriggerGroupMap triggers_;
   std::shared_ptr<DenyUsersFilterList> denyUsers_ = std::make_shared<DenyUsersFilterList>();
   mutable uint16_t lastPassivePort_ = 0;
-  ConfigPlace homePlace_;           // of what CheckHome compares, the last that was given
-  bool resolvesOnlyGiven_ = false;  // of the access lists
+  ConfigPlace homePlace_;  // of what CheckHome compares, the last that was given
 };

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/text/Tokenize.h"
 #include "config/ConfigMessages.h"
@@ -23,30 +21,18 @@ bool KovelConfig::ApplySubconfiguration(const ConfigText& file, IReportMessagePa
   return ReadFile(file, error, FileOrder::Later) && Complete(error);
 }
 
-// For many files and long lists it would take minutes to look up all names for each file.
-void KovelConfig::ExpectAccessLists() {
-  resolvesOnlyGiven_ = true;
-  for (VProfileData* const item : GetAccessLists()) item->SetDirty(true);
-}
-
 uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
   uint32_t failure = 0;
   std::set<VUnicodeString> tested;
-  KovelConfig base(*this);
-  base.ExpectAccessLists();
   const auto test = [&](const auto& map, const auto& check) {
     for (const auto& entry : map) {
       if (!tested.insert(entry.path).second) continue;
       VReportMessageParams error;
-      KovelConfig config(base);
-      const ConfigText file = ConfigText::Read(entry.path);
-      if (config.ApplySubconfiguration(file, error) &&
+      KovelConfig config(*this);
+      if (config.ApplySubconfiguration(ConfigText::Read(entry.path), error) &&
           config.ResolveAccessLists(AccessControlList::Scope::All, error)) {
-        // A full disk leaves it so, and what it has restricted is open.
-        if (file.text.IsEmpty()) WarnOfConfig(msg::SubconfigurationEmpty, entry.path);
-        const auto isGiven = [](const VProfileData* list) { return IsGiven(*list); };
-        if (std::ranges::any_of(config.GetAccessLists(), isGiven)) config.WarnOfSharedAccount();
-        if (withPaths && IsGiven(config.SFTPVirtualDirectories)) config.WarnOfLimitedMembers();
+        config.WarnOfSharedAccount();
+        if (withPaths) config.WarnOfLimitedMembers();
         if (withPaths) config.WarnOfMissingPaths();
         check(config, entry.path);
       } else {

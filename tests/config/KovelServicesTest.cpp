@@ -124,19 +124,6 @@ TEST_F(KovelTest, WhatComesTooLateInTheFilesOfUsers) {
   }
 }
 
-// A full disk leaves it so.
-TEST_F(KovelTest, AnEmptyFileOfUsersIsTold) {
-  const std::string path = folder_ / "users";
-  for (const std::string text : {"", "DefaultUmask 022"}) {
-    WriteTestFile(path, text);
-    KovelConfig config;
-    EXPECT_EQ(Load(config, "SubconfigurationUserMap {{users{*} path\"" + path + "\"}}"), "");
-    log_->texts.clear();
-    EXPECT_EQ(config.TestSubconfigurations(/*withPaths=*/false), 0u);
-    EXPECT_EQ(Join(log_->texts).find("'" + path + "' is empty") != std::string::npos, text.empty());
-  }
-}
-
 // An account of the internal database.
 struct InternalAccount : IUserInfo {
   bool MatchesUser(const VString&) const override { return false; }
