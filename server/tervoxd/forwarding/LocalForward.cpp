@@ -6,7 +6,6 @@
 #include <span>
 
 #include "Library/VUtils/net/InternetAddress.h"
-#include "Library/VUtils/net/NetMessages.h"
 #include "server/interfaces/ITervox.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/interfaces/SessionLog.h"
@@ -65,138 +64,46 @@ static bool IsNumber(const VString& name) {
 void LocalForward::LookUpTarget() {
   const char* const host = channel_->GetTargetHost().c_str();
   const uint16_t port = channel_->GetTargetPort();
-  if (IsNumericAddress(host)) return Check({{}, {CreateInternetAddressFromText(host, port)}, {}});
-
-  const auto check = [self = VUnknownPointer<LocalForward>::Retain(this)](
-                         const IReportMessageParams& status, const HostnameResolution& target) {
+  if (IsNumericAddress(host)) {
+    targets_.push_back({GetRealAddress(CreateInternetAddressFromText(host, port))});
+    return AskFilters();
+  }
+  const auto take = [self = VUnknownPointer<LocalForward>::Retain(this)](
+                        const IReportMessageParams& status, const HostnameResolution& found) {
     if (status.GetMessageId() != 0) {
       return self->Refuse(OpenFailure::ConnectFailed, topic::kForward, self->MakeFailure(status));
     }
-    if (IsNumber(target.name)) return self->Check({{}, target.addresses, {}});
-    const char* const asked = self->channel_->GetTargetHost().c_str();
-    self->Check({target.name, target.addresses, GetAliases(asked, target)});
+    if (!IsNumber(found.name)) {
+      self->names_ = GetAliases(self->channel_->GetTargetHost(), found);
+      self->names_->push_back(found.name);
+    }
+    for (const AddressPointer& each : found.addresses) {
+      self->targets_.push_back({GetRealAddress(each)});
+    }
+    self->AskFilters();
   };
-  GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(check).Get(), nullptr,
+  GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(take).Get(), nullptr,
                                                  host, port, IPPROTO_TCP);
 }
 
-void LocalForward::LookUpName(const AddressPointer& address) {
-  const auto self = VUnknownPointer<LocalForward>::Retain(this);
-  const auto confirm = [self, address](const IReportMessageParams& status,
-                                       const HostnameResolution& named) {
-    if (HasNoName(status)) return self->Check({{}, {address}, {}, /*isNameless=*/true});
-    if (status.GetMessageId() != 0) return self->RefuseForLookup(status);
-    const auto check = [self, address, named](const IReportMessageParams& status,
-                                              const HostnameResolution&, bool leadsBack) {
-      if (status.GetMessageId() != 0) return self->RefuseForLookup(status);
-      if (!leadsBack) return self->RefuseForLookup(VReportMessageParams(msg::HostNotFound));
-      self->Check({named.name, {address}, {}, false, named.otherNames});
-    };
-    ConfirmHostName(named.name, address, check);
-  };
-  GetServer()->GetHostnameResolver().ResolveAddress(MakeObject<ResolveHelper>(confirm).Get(),
-                                                    nullptr, address.Get());
-}
+// ---- What the filters say. ----
 
-void LocalForward::RefuseForLookup(const IReportMessageParams& status) {
-  Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward, MakeFailure(status));
-}
-
-FilterDecision LocalForward::AskFilter(const HostnameResolution& host) const {
-  return session_->GetPortForwardFilterList().Check(host, channel_->GetTargetPort());
-}
-
-void LocalForward::Check(const HostnameResolution& target) {
-  for (const AddressPointer& each : target.addresses) {
-    const AddressPointer address = GetRealAddress(each);
-    const FilterDecision decision =
-        AskFilter({target.name, {address}, target.aliases, target.isNameless});
-    if (decision.answer == FilterAnswer::NameNeeded) return LookUpName(address);
-    if (decision.answer == FilterAnswer::Allowed) {
-      addresses_.push_back({address, decision.position});
-    } else if (refusedBy_ == 0) {
-      refusedBy_ = decision.position;
+// For each address the first filter that matches decides.
+void LocalForward::AskFilters() {
+  const std::span filters(session_->GetPortForwardFilterList().GetEntries());
+  const auto isOpen = [](const Target& target) { return !target.isAllowed; };
+  for (; position_ < filters.size() && std::ranges::any_of(targets_, isOpen); ++position_) {
+    const ConnectionFilterListEntry& filter = filters[position_];
+    if (LookUpFor(filter)) return;
+    for (Target& target : targets_) {
+      if (target.isAllowed || !Matches(filter, target)) continue;
+      target.isAllowed = filter.IsAllow();
+      if (!filter.IsAllow() && refusedBy_ == 0) refusedBy_ = position_ + 1;
     }
+    deniedAddresses_.reset();
   }
-  LookUpDenials();
-}
-
-// An address leads to its host, whatever the client has called it. So the hosts that the filter
-// denies are looked up, and where it denies domains, the names of the addresses. What comes after
-// the entries that allow them changes nothing.
-void LocalForward::LookUpDenials() {
-  lookups_ = 1;  // this one, which ends last if the others answer at once
-  size_t last = 0, firstDomain = 0;
-  for (const AllowedAddress& each : addresses_) last = std::max(last, each.position);
-  const std::span entries(session_->GetPortForwardFilterList().GetEntries());
-  for (size_t i = 0; i < last; ++i) {
-    const VString& name = entries[i].GetName();
-    if (entries[i].IsAllow() || !entries[i].MatchName(name, channel_->GetTargetPort())) continue;
-    if (entries[i].GetKind() == ConnectionFilterListEntry::Kind::Host) {
-      LookUpDeniedHost(name, i + 1);
-    } else if (firstDomain == 0) {
-      firstDomain = i + 1;
-    }
-  }
-  if (firstDomain != 0) LookUpNames(firstDomain);
-  EndLookup();
-}
-
-// While its name server fails, the host may have any address.
-void LocalForward::LookUpDeniedHost(const VString& name, size_t position) {
-  const auto judge = [self = VUnknownPointer<LocalForward>::Retain(this), name, position](
-                         const IReportMessageParams& status, const HostnameResolution& found) {
-    for (const AddressPointer& each : found.addresses) self->Deny(name, UnmapIPv4(each));
-    if (status.GetMessageId() != 0 && !HasNoName(status)) self->TakeAwayAll(position);
-    self->EndLookup();
-  };
-  ++lookups_;
-  GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(judge).Get(), nullptr,
-                                                 name.c_str(), 0, IPPROTO_TCP);
-}
-
-void LocalForward::LookUpNames(size_t position) {
-  const auto allowed = addresses_;
-  for (const AllowedAddress& each : allowed) {
-    if (each.position > position) LookUpNamesOf(each.address, position);
-  }
-}
-
-// An address without a name may belong to what the filter denies there by name.
-void LocalForward::LookUpNamesOf(const AddressPointer& address, size_t position) {
-  const auto deny = [self = VUnknownPointer<LocalForward>::Retain(this), address, position](
-                        const IReportMessageParams&, const HostnameResolution& found) {
-    if (found.name.IsEmpty()) self->TakeAway(address, position);
-    self->Deny(found.name, address);
-    for (const VString& other : found.otherNames) self->Deny(other, address);
-    self->EndLookup();
-  };
-  ++lookups_;
-  GetServer()->GetHostnameResolver().ResolveAddress(MakeObject<ResolveHelper>(deny).Get(), nullptr,
-                                                    address.Get());
-}
-
-void LocalForward::Deny(const VString& name, const AddressPointer& address) {
-  if (name.IsEmpty()) return;
-  const FilterDecision decision = AskFilter({name, {address}, {}});
-  if (decision.answer == FilterAnswer::Denied) TakeAway(address, decision.position);
-}
-
-// If the filter at that position comes before the one that allows the address.
-void LocalForward::TakeAway(const AddressPointer& address, size_t position) {
-  TakeAwayAll(position, address.Get());
-}
-
-void LocalForward::TakeAwayAll(size_t position, const IInternetAddress* equal) {
-  const size_t taken = std::erase_if(addresses_, [&](const AllowedAddress& each) {
-    return position != 0 && position < each.position && (!equal || each.address->IsEqual(equal));
-  });
-  if (taken != 0 && refusedBy_ == 0) refusedBy_ = position;
-}
-
-void LocalForward::EndLookup() {
-  if (--lookups_ != 0) return;
-  if (addresses_.empty()) {
+  std::erase_if(targets_, [](const Target& target) { return !target.isAllowed.value_or(false); });
+  if (targets_.empty()) {
     return Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward,
                   MakeMessage(msg::PortForwardFiltered).With(std::to_string(refusedBy_)));
   }
@@ -204,17 +111,96 @@ void LocalForward::EndLookup() {
   ConnectToNext();
 }
 
+bool LocalForward::Matches(const ConnectionFilterListEntry& filter, const Target& target) const {
+  const uint16_t port = channel_->GetTargetPort();
+  const auto isMeant = [&](const VString& name) { return filter.MatchName(name, port); };
+  if (names_ && std::ranges::any_of(*names_, isMeant)) return true;
+  if (!filter.NeedsName()) return filter.MatchAddress(target.address.Get(), port);
+  if (filter.IsAllow() || !isMeant(filter.GetName())) return false;
+  if (filter.GetKind() == ConnectionFilterListEntry::Kind::Host) {
+    return std::ranges::any_of(*deniedAddresses_, [&](const AddressPointer& denied) {
+      return denied->IsEqual(target.address.Get());
+    });
+  }
+  // An address without a name may belong to what the filter denies by name.
+  return target.names->empty() || std::ranges::any_of(*target.names, isMeant);
+}
+
+// Looks up what the filter has to know and isn't known yet, and then asks it again. False if there
+// is nothing to look up.
+bool LocalForward::LookUpFor(const ConnectionFilterListEntry& filter) {
+  if (!filter.MatchName(filter.GetName(), channel_->GetTargetPort())) return false;
+  if (filter.IsAllow()) {
+    if (names_) return false;
+    LookUpName();
+  } else if (filter.GetKind() == ConnectionFilterListEntry::Kind::Host) {
+    if (deniedAddresses_) return false;
+    LookUpDeniedHost(filter.GetName());
+  } else {
+    const auto target = std::ranges::find_if(
+        targets_, [](const Target& each) { return !each.isAllowed && !each.names; });
+    if (target == targets_.end()) return false;
+    LookUpNamesOf(*target);
+  }
+  return true;
+}
+
+// The client has named an address. Its name counts only if that leads back to the address.
+void LocalForward::LookUpName() {
+  names_.emplace();
+  const AddressPointer address = targets_.front().address;
+  const auto confirm = [self = VUnknownPointer<LocalForward>::Retain(this), address](
+                           const IReportMessageParams&, const HostnameResolution& named) {
+    if (named.name.IsEmpty()) return self->AskFilters();
+    const auto take = [self, name = named.name](const IReportMessageParams&,
+                                                const HostnameResolution&, bool leadsBack) {
+      if (leadsBack) self->names_->push_back(name);
+      self->AskFilters();
+    };
+    ConfirmHostName(named.name, address, take);
+  };
+  GetServer()->GetHostnameResolver().ResolveAddress(MakeObject<ResolveHelper>(confirm).Get(),
+                                                    nullptr, address.Get());
+}
+
+// An address leads to its host, whatever the client has called it.
+void LocalForward::LookUpDeniedHost(const VString& name) {
+  const auto take = [self = VUnknownPointer<LocalForward>::Retain(this)](
+                        const IReportMessageParams& status, const HostnameResolution& found) {
+    auto& denied = self->deniedAddresses_.emplace();
+    for (const AddressPointer& each : found.addresses) denied.push_back(UnmapIPv4(each));
+    // While its name server fails, the host may have any address.
+    if (status.GetMessageId() != 0 && !HasNoName(status)) {
+      for (const Target& target : self->targets_) denied.push_back(target.address);
+    }
+    self->AskFilters();
+  };
+  GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(take).Get(), nullptr,
+                                                 name.c_str(), 0, IPPROTO_TCP);
+}
+
+void LocalForward::LookUpNamesOf(Target& target) {
+  const auto take = [self = VUnknownPointer<LocalForward>::Retain(this), &target](
+                        const IReportMessageParams&, const HostnameResolution& found) {
+    target.names = found.otherNames;
+    if (!found.name.IsEmpty()) target.names->push_back(found.name);
+    self->AskFilters();
+  };
+  GetServer()->GetHostnameResolver().ResolveAddress(MakeObject<ResolveHelper>(take).Get(), nullptr,
+                                                    target.address.Get());
+}
+
 // ---- The connection. ----
 
 void LocalForward::ConnectToNext() {
-  const AddressPointer address = std::move(addresses_.front().address);
-  addresses_.pop_front();
+  const AddressPointer address = targets_.front().address;
+  targets_.pop_front();
   const auto channel = channel_;
   channel->Connect(GetUserSockets(session_->GetUser())(), address);
 }
 
 void LocalForward::OnConnectFailed(SSH2::TcpChannel&, SocketStatus status) {
-  if (!addresses_.empty()) return ConnectToNext();
+  if (!targets_.empty()) return ConnectToNext();
   Refuse(status == ENOMEM ? OpenFailure::ResourceShortage : OpenFailure::ConnectFailed,
          topic::kForward, MakeFailure(VReportMessageParams(status)));
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <optional>
 
 #include "server/interfaces/IClientSession.h"
 #include "ssh/connection/TcpChannel.h"
@@ -9,30 +10,31 @@
 VUnknownPointer<IUnknown> CreateLocalForward(SSH2::ITransportSink* session, SSH2::IPacketPump& pump,
                                              SSH2::IChannelProcessor& channel);
 
-// Connects a channel to the host that the client names, if the user may. The filter judges each
-// address that the host has; the allowed ones are tried one after the other. A host that the filter
+// Connects a channel to the host that the client names, if the user may. The filters judge each
+// address that the host has; the allowed ones are tried one after the other. A host that a filter
 // denies by name is also denied by its other names and by its addresses.
 class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
  public:
   explicit LocalForward(IClientSession& session) : session_(SessionPointer::Retain(&session)) {}
 
  private:
+  // One of the host's addresses.
+  struct Target {
+    AddressPointer address;
+    std::optional<bool> isAllowed = {};              // once a filter has decided
+    std::optional<std::vector<VString>> names = {};  // as its name server has them, once looked up
+  };
+
   void OnConnectRequest(SSH2::TcpChannel& channel) override;
   void OnConnectFailed(SSH2::TcpChannel& channel, SocketStatus status) override;
 
   void LookUpTarget();
-  void LookUpName(const AddressPointer& address);
-  void RefuseForLookup(const IReportMessageParams& status);
-  FilterDecision AskFilter(const HostnameResolution& host) const;
-  void Check(const HostnameResolution& target);
-  void LookUpDenials();
-  void LookUpDeniedHost(const VString& name, size_t position);
-  void LookUpNames(size_t position);  // of the addresses that filters behind it allow
-  void LookUpNamesOf(const AddressPointer& address, size_t position);
-  void Deny(const VString& name, const AddressPointer& address);
-  void TakeAway(const AddressPointer& address, size_t position);
-  void TakeAwayAll(size_t position, const IInternetAddress* equal = nullptr);
-  void EndLookup();
+  void AskFilters();
+  bool Matches(const ConnectionFilterListEntry& filter, const Target& target) const;
+  bool LookUpFor(const ConnectionFilterListEntry& filter);
+  void LookUpName();
+  void LookUpDeniedHost(const VString& name);
+  void LookUpNamesOf(Target& target);
   void ConnectToNext();
 
   VReportMessageParams MakeMessage(uint32_t id) const;  // about the target
@@ -42,11 +44,9 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   const SessionPointer session_;
   VUnknownPointer<SSH2::TcpChannel> channel_;  // until it is refused
 
-  struct AllowedAddress {
-    AddressPointer address;
-    size_t position;  // of the filter that allows it
-  };
-  std::deque<AllowedAddress> addresses_;  // that are left to be tried
-  size_t refusedBy_ = 0;                  // the position of the filter that was the first to refuse
-  size_t lookups_ = 0;                    // for denials, that haven't ended
+  std::deque<Target> targets_;                 // in the end, those that are left to be tried
+  std::optional<std::vector<VString>> names_;  // unset as long as only an address is known
+  size_t position_ = 0;                        // of the filter that is asked
+  std::optional<std::vector<AddressPointer>> deniedAddresses_;  // of the host that it denies
+  size_t refusedBy_ = 0;  // the first filter that has refused an address, from 1; 0 if none has
 };
