@@ -123,15 +123,9 @@ static std::wstring_view FindChosenVariable(std::wstring_view text) {
   return {};
 }
 
-// «sh -c», «/bin/bash -lc», «su ann -c».
-static bool IsForShell(const VArray<VUnicodeString>& words, size_t text) {
-  const std::wstring_view option = words[text - 1];
-  return option.starts_with(L"-") && !option.starts_with(L"--") && option.ends_with(L"c") &&
-         std::any_of(words.begin(), words.begin() + text - 1, [](const VUnicodeString& word) {
-           static constexpr std::wstring_view kEndings[] = {L"sh", L"su", L"runuser", L"flock"};
-           const std::wstring_view name = word;
-           return std::ranges::any_of(kEndings, [name](auto end) { return name.ends_with(end); });
-         });
+// «sh -c "scan $Filepath"», «su ann -c "…"»; but not «tar -c $Filepath».
+static bool IsForShell(std::wstring_view option, std::wstring_view text) {
+  return option.starts_with(L"-") && option.ends_with(L"c") && text.find(L' ') != text.npos;
 }
 
 // Commands run without a shell: operators and single quotes reach the program as arguments. And a
@@ -143,8 +137,8 @@ static void WarnOfShellCommands(const KovelConfig& config) {
     VArray<VUnicodeString> words;
     VSplitStringQuoted((config.*command)->c_str(), words, L' ');
     for (size_t i = 1; i < words.GetCount(); ++i) {
-      const std::wstring_view variable = IsForShell(words, i) ? FindChosenVariable(words[i]) : L"";
-      if (variable.empty()) continue;
+      const std::wstring_view variable = FindChosenVariable(words[i]);
+      if (variable.empty() || !IsForShell(words[i - 1], words[i])) continue;
       WarnOfConfig(msg::ShellRunsVariable, (config.*command).GetOptionName(),
                    VUnicodeString(variable));
     }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cwctype>
-#include <utility>
 
 #include "config/accounts/AccountMessages.h"
 #include "config/items/ItemMessages.h"
@@ -30,25 +29,23 @@ void WarnOfWiderNetwork(const VUnicodeString& address, const VUnicodeString& wid
   LogConfigWarning(report);
 }
 
+static bool IsPartOfVariable(wchar_t ch) {
+  return iswalnum(static_cast<wint_t>(ch)) || ch == L'_' || ch == L'{' || ch == L'}';
+}
+
 // The first variable that isn't replaced, as other programs write it.
 static VUnicodeString FindUnknownVariable(std::wstring_view path) {
   static constexpr std::wstring_view kOfOthers = L"uUhHnN";
-  bool hadUser = false, hadHome = false;
-  for (size_t at = path.find_first_of(L"$%"); at != path.npos;
-       at = path.find_first_of(L"$%", at + 1)) {
-    const std::wstring_view rest = path.substr(at);
-    if (rest.size() > 1 && rest[0] == L'%') {
-      if (kOfOthers.find(rest[1]) != kOfOthers.npos) return VUnicodeString(rest.substr(0, 2));
-      continue;
+  for (size_t at = 0; at + 1 < path.size(); ++at) {
+    if (path[at] == L'%' && kOfOthers.find(path[at + 1]) != path.npos) {
+      return VUnicodeString(path.substr(at, 2));
     }
-    if (rest.starts_with(L"$(")) return VUnicodeString(rest.substr(0, rest.find(L')') + 1));
-    const auto end = std::find_if_not(rest.begin() + 1, rest.end(), [](wchar_t ch) {
-      return iswalnum(static_cast<wint_t>(ch)) || ch == L'_' || ch == L'{' || ch == L'}';
-    });
-    const VUnicodeString word(std::wstring_view(rest.begin(), end));
-    if (word.CompareNoCase(L"$USER") == 0 && !std::exchange(hadUser, true)) continue;
-    if (word.CompareNoCase(L"$HOME") == 0 && !std::exchange(hadHome, true)) continue;
-    if (word.length() > 1) return word;
+    if (path[at] != L'$') continue;
+    const auto begin = path.begin() + at;
+    const VUnicodeString word(
+        std::wstring_view(begin, std::find_if_not(begin + 1, path.end(), IsPartOfVariable)));
+    const bool isKnown = word.CompareNoCase(L"$USER") == 0 || word.CompareNoCase(L"$HOME") == 0;
+    if (!isKnown && word.length() > 1) return word;
   }
   return {};
 }

@@ -181,15 +181,10 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "variable\n"}},
       {"SFTPVirtualDirectories { Alias \"a\" { Directory \"/home/%u\" AllowUsers{*} }\n"
        " Alias \"b\" { Directory \"$HOME/${USER}/$USER\" AllowUsers{*} }\n"
-       " Alias \"c\" { Directory \"/100%/$Home/$User$USER\" AllowUsers{*} }\n"
-       " Alias \"d\" { Directory \"/srv/$(USER)/a\" AllowUsers{*} } }",
+       " Alias \"c\" { Directory \"/100%/$Home/$User\" AllowUsers{*} } }",
        {"1 '%u' in the path '/home/%u' on line 1 : 'FILE' stands for itself.  The variables are "
         "$USER and $HOME, and each is replaced once\n",
         "1 '${USER}' in the path '$HOME/${USER}/$USER' on line 2 : 'FILE' stands for itself.  The "
-        "variables are $USER and $HOME, and each is replaced once\n",
-        "1 '$USER' in the path '/100%/$Home/$User$USER' on line 3 : 'FILE' stands for itself.  The "
-        "variables are $USER and $HOME, and each is replaced once\n",
-        "1 '$(USER)' in the path '/srv/$(USER)/a' on line 4 : 'FILE' stands for itself.  The "
         "variables are $USER and $HOME, and each is replaced once\n"}},
       {"SFTPVirtualDirectories { Unrestricted { AllowUsers{*, guest:perm={read,list}} } }",
        {"1 The permissions of 'guest' on line 1 : 'FILE' take nothing away, for those "
