@@ -196,10 +196,11 @@ static bool IsMisleading(std::wstring_view variable) {
 
 void SessionChannelUnix::AnswerEnvironment(SSHPacket& request, RequestReply& reply) {
   VUnicodeString name, value;
-  constexpr size_t kMostVariables = 128;
+  // Each of up to a thousand channels keeps what the client sets.
+  constexpr size_t kMostVariables = 128, kLongest = 4096;
   const bool isText = request.GetUTF8String(name, /*sanitize=*/false) &&
                       request.GetUTF8String(value, /*sanitize=*/false);
-  if (!isText || IsMisleading(name)) return;
+  if (!isText || IsMisleading(name) || name.length() + value.length() > kLongest) return;
   for (const VUnicodeString& pattern : GetServerConfig()->EnvironmentVariableFilter.GetValue()) {
     if (pattern.IsEmpty() || !VMatchWildcard(pattern, name, /*caseSensitive=*/true)) continue;
     if (clientVariables_++ >= kMostVariables) return;

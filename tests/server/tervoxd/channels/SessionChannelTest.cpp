@@ -67,10 +67,12 @@ TEST_F(SessionChannel, GivesEachRequestOneAnswer) {
   EXPECT_EQ(connection.data, "50 132 xterm 1\r\n\r\n");
 }
 
-TEST_F(SessionChannel, HoldsFewVariables) {
+TEST_F(SessionChannel, HoldsFewAndSmallVariables) {
   Open();
+  Request("env", "MVX_LARGE", std::string(100'000, 'x'));
   for (int i = 0; i < 1000; ++i) Request("env", "MVX_" + std::to_string(i), "1");
   const Lines answers = connection.TakeSent();
+  EXPECT_EQ(answers.front(), "failure 7");
   EXPECT_EQ(std::ranges::count(answers, "success 7"), 128);
 }
 
