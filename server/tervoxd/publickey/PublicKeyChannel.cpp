@@ -158,8 +158,12 @@ void PublicKeyChannel::AnswerList(SSHPacket&) {
     return RefuseFolder(isDenied ? StatusCode::AccessDenied : StatusCode::GeneralFailure, path,
                         folder.GetLastError());
   }
+  constexpr size_t kLongestList = 4 << 20;  // it is kept until the client has read it
   for (std::unique_ptr<SSH2::PublicKey> key; folder.Next(key);) {
     if (key) SendKey(*key);
+    if (packets_->GetQueuedBytes() > kLongestList) {
+      return RefuseFolder(StatusCode::GeneralFailure, path, VReportMessageParams(EFBIG));
+    }
   }
   SendStatus(StatusCode::Success);
 }
