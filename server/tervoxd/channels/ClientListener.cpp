@@ -30,6 +30,7 @@ void ClientListener::OnAccept(void*, SocketStatus status, ISocket* socket, IInte
     return LogForSession(*session_, topic::kConnection, msg::ProgramNotAccepted,
                          ErrorText{static_cast<int>(status)});
   }
+  if (session_->IsEnding()) return;  // without a connection there is no pump
   offer_(*MakeObject<SSH2::TcpChannel>(pump_, *this), *socket, *program);
 }
 
