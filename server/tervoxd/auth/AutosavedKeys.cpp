@@ -20,8 +20,8 @@ bool IsKeyToBeSaved(const SSH2::PublicKey* key) {
 static bool AddKey(const SSH2::PublicKey& key, const VUnicodeString& folder,
                    IClientSession& session, IUser& user, VReportMessageParams& error) try {
   const Impersonator identity(user);
-  // The user had no valid key. So other users could change a file of this name, or another session
-  // has just saved it.
+  // The user had no valid key. So a file of this name is one that other users could change, or
+  // another session of the user has just saved it.
   VDeleteFile(VCombinePath(folder, GetKeyFileName(key)).c_str());
   PublicKeyFolderEditor editor(folder, session);
   if (editor.AddKey(key)) return true;
