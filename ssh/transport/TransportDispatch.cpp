@@ -156,24 +156,11 @@ void Transport::OnUnimplemented(SSHPacket& packet) {
   Disconnect(DisconnectReason::ProtocolError, message);
 }
 
-// The first bytes of a text in UTF-8, in whole characters.
-static SSHPacket::Bytes CutText(SSHPacket::Bytes text, size_t longest) {
-  if (text.size() <= longest) return text;
-  while (longest > 0 && (text[longest] & 0xC0) == 0x80) --longest;
-  return text.first(longest);
-}
-
-// A few compressed bytes may unfold to a long text, whose decoding would keep the processor busy.
 void Transport::OnDebugMessage(SSHPacket& packet) {
-  constexpr size_t kLongestText = 4096;
   bool alwaysDisplay;
-  SSHPacket::Bytes sent;
-  packet.GetBoolean(&alwaysDisplay);
-  packet.GetStringInPlace(&sent);
-  SSHPacket kept;
-  kept.PutString(CutText(sent, kLongestText));
   VUnicodeString text;
-  if (!kept.GetUTF8String(text, /*sanitize=*/true)) return OnInvalidPacket(packet);
+  packet.GetBoolean(&alwaysDisplay);
+  if (!packet.GetUTF8String(text, /*sanitize=*/true)) return OnInvalidPacket(packet);
 
   std::wstring shown(text);
   std::erase_if(shown, [](wchar_t c) { return c <= 26 || (c >= 127 && c <= 255); });
