@@ -14,17 +14,8 @@
 
 bool RemoteForward::Listen(const std::vector<AddressPointer>& addresses, uint16_t port) {
   assert(GetImpersonatedUser());
-  // The system chooses a port that is free at the first address. It may be taken at another.
-  for (int triesLeft = port == 0 ? 10 : 1; triesLeft > 0; --triesLeft) {
-    Close();
-    port_ = port;
-    int error = 0;
-    for (const AddressPointer& address : addresses) {
-      if (!ListenAt(*address)) error = errno;
-    }
-    errno = error;
-    if (error != EADDRINUSE) break;
-  }
+  port_ = port;  // 0: the system chooses it at the first address
+  for (const AddressPointer& address : addresses) ListenAt(*address);
   return !listeners_.empty();
 }
 
