@@ -23,8 +23,10 @@ void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& par
   if (std::ranges::none_of(lists, allowsAll)) return;
   for (const NamesList& list : lists) {
     for (const VUnicodeString& name : list.names) {
-      const bool isPlain = name.find(L':') == VUnicodeString::npos;
-      if (!list.isAllow || !isPlain || IsEverybody(name)) continue;
+      // «ann:home» only says where she begins.
+      const bool isRestriction =
+          name.find(L':') == VUnicodeString::npos || name.find(L'=') != VUnicodeString::npos;
+      if (!list.isAllow || !isRestriction || IsEverybody(name)) continue;
       parser.Fail(report, msg::AllowedBesideAll, name);
       LogConfigWarning(report);
     }

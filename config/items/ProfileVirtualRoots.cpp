@@ -143,23 +143,10 @@ class RootReader {
     std::vector<NamesList> lists;
     if (!ReadNamesLists(lists, block, parser_, report_)) return false;
     WarnBesideEverybody(lists, parser_, report_);
-    granted_.clear();
     for (const NamesList& list : lists) {
       for (const VUnicodeString& entry : list.names) {
         if (!AddEntry(out, list, entry)) return false;
       }
-    }
-    for (const Grant& limited : granted_) {
-      if (!limited.isLimited) continue;
-      const auto more = std::ranges::find_if(granted_, [&limited](const Grant& other) {
-        const bool alsoCounts =
-            other.name == L"*" || (other.name == limited.name && other.isGroup == limited.isGroup);
-        return alsoCounts && (other.permissions & ~limited.permissions);
-      });
-      if (more == granted_.end()) continue;
-      parser_.Fail(report_, msg::PermissionsAddUp, limited.name);
-      report_.AddInsert(more->name.c_str());
-      LogConfigWarning(report_);
     }
     return true;
   }
@@ -200,9 +187,6 @@ class RootReader {
 
     const VString name(Unquote(parts[0]));
     if (list.isGroup && name == "*") return Fail(msg::EveryoneIsNoGroup);
-    if (list.isAllow) {
-      granted_.push_back({VUnicodeString(name), list.isGroup, permissions, hasPermissions});
-    }
     const ConfigPlace place = parser_.FindPlace(parts[0]);
     if (list.isAllow) {
       out.AddAllowEntry(name, list.isGroup, root_right::kUse | permissions | home, place);
@@ -232,14 +216,6 @@ class RootReader {
   IParser& parser_;
   IReportMessageParams& report_;
   VUnicodeString head_;  // «Alias "docs"»
-  // What the lists of this root allow. Permissions add up, so each name also has those of «*».
-  struct Grant {
-    VUnicodeString name;
-    bool isGroup;
-    uint32_t permissions;
-    bool isLimited;
-  };
-  std::vector<Grant> granted_;
 };
 
 }  // namespace

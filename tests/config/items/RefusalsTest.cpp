@@ -187,8 +187,8 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "1 '${USER}' in the path '$HOME/${USER}/$USER' on line 2 : 'FILE' stands for itself.  The "
         "variables are $USER and $HOME, and each is replaced once\n"}},
       {"SFTPVirtualDirectories { Unrestricted { AllowUsers{*, guest:perm={read,list}} } }",
-       {"1 The permissions of 'guest' on line 1 : 'FILE' take nothing away, for those "
-        "of '*' are added to them\n",
+       {"1 'guest:perm={read,list}' on line 1 : 'FILE' restricts nobody: '*' is allowed beside it, "
+        "and any user in one of the lists is allowed\n",
         "1 The permissions in 'Unrestricted' on line 1 : 'FILE' have no effect. Those of the "
         "system's files hold there\n"}},
       {"ConnectionFilterTableV2 { {netmask 10.0.0.0/8, access allow}\n {ip 10.1.2.3}\n {ip "
@@ -234,11 +234,6 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
       {"SFTPVirtualDirectories { Unrestricted { AllowUsers{*} AllowGroups{root} } }",
        {"1 'root' on line 1 : 'FILE' restricts nobody: '*' is allowed beside it, and any user in "
         "one of the lists is allowed\n"}},
-      {"SFTPVirtualDirectories { Alias \"a\" { Directory \"/\" AllowUsers{ann:perm={read}, "
-       "ann:home, "
-       "bob:perm={list}, bob:perm={list}} } }",
-       {"1 The permissions of 'ann' on line 1 : 'FILE' take nothing away, for those of 'ann' are "
-        "added to them\n"}},
       {"AccessControl { login{AllowUsers{*}} shell{AllowUsers{*}}\n sftp{AllowUsers{*}} "
        "shell{AllowGroups{root}} }",
        {"1 'root' on line 2 : 'FILE' restricts nobody: '*' is allowed beside it, and any user in "
