@@ -85,15 +85,6 @@ static void WarnOfReplacedRules(const KovelConfig& config) {
   }
 }
 
-static void WarnOfPassivePorts(const KovelConfig& config) {
-  if (!config.FTPSEnablePassivePortRange ||
-      config.FTPSPassivePortRangeMinimum <= config.FTPSPassivePortRangeMaximum) {
-    return;
-  }
-  WarnOfConfig(msg::PassivePortRangeEmpty, std::to_string(config.FTPSPassivePortRangeMinimum),
-               std::to_string(config.FTPSPassivePortRangeMaximum));
-}
-
 // An administrator who comments out the last entry may mean to close that folder.
 static void WarnOfEmptiedRoots(const KovelConfig& config) {
   const bool isEmptied =
@@ -160,7 +151,6 @@ void KovelConfig::WarnOfMistakes() const {
   }
   WarnOfReplacedRules(*this);
   WarnOfRequiredMethods(*this);
-  WarnOfPassivePorts(*this);
   WarnOfEmptiedRoots(*this);
   WarnOfQuotedPasswords(*this);
   WarnOfShellCommands(*this);

@@ -66,11 +66,6 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "entries: 1.3, \"\"\n"},
       {"HTTPSHardExpireTimeout 7d", [](Config c) { return c.HTTPSHardExpireTimeout == 7; },
        "1 The value '7d' on line 1 : 'FILE' is taken as 7 minutes.  This option knows no units\n"},
-      {"FTPSPassivePortRangeMinimum 50000\nFTPSPassivePortRangeMaximum 5010\n"
-       "FTPSEnablePassivePortRange yes",
-       [](Config c) { return c.NextPassivePort() == 50000; },
-       "1 FTPSPassivePortRangeMinimum 50000 is above FTPSPassivePortRangeMaximum 5010: passive "
-       "transfers use any port\n"},
       {"SFTPVirtualDirectories {Alias \"far\" {Protocol SFTP RemoteHost h RemotePort 22 "
        "RemoteUsername u RemotePassword \"p\" RemoteDirectory \"/\" AllowUsers{*}}}",
        [](Config c) { return c.SFTPVirtualDirectories->front().remote.password == L"\"p\""; },
