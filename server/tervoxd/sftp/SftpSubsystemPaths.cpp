@@ -1,7 +1,6 @@
 // Requests that name files by their paths.
 
 #include <cerrno>
-#include <climits>
 
 #include "config/ServerConfig.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
@@ -239,16 +238,15 @@ void SftpSubsystem::AnswerRealpath(uint32_t id, SSHPacket& request) {
 
   SftpAttrib attributes = MakeUnknownAttributes(version_);
   do {
-    Status status = files_->ComposeClientPath(part, path);
-    if (status && part.length() > PATH_MAX) status = Status(ENAMETOOLONG);
-    if (!status) return SendStatus(id, status);
+    const Status composed = files_->ComposeClientPath(part, path);
+    if (!composed) return SendStatus(id, composed);
     path = part;
     if (check == kNone) continue;
 
     CompletionWaiter waiter;
     std::optional<VirtualFileSystem::CanonicalPath> canonical;
     files_->Realpath(path, waiter.GetCompletion(canonical));
-    status = waiter.Wait();
+    const Status status = waiter.Wait();
     if (!status && check == kAlways) return SendStatus(id, status);
     attributes = MakeUnknownAttributes(version_);
     if (!status) continue;
