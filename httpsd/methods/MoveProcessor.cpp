@@ -30,11 +30,12 @@ void MoveProcessor::ProcessData(HttpData&) {
     return RefuseOverwrite();
   }
 
-  uint32_t flags = overwrite_ ? +rename_flag::kOverwrite : 0;
   // If the destination was empty or missing, only an empty directory may be replaced: another
   // client may have put files there since.
-  const bool replacesTree = destinationExists_ && mayReplaceTree_;
-  if (overwrite_ && sourceIsDirectory_ && !replacesTree) flags |= rename_flag::kNative;
+  const bool mustBeEmpty = sourceIsDirectory_ && !(destinationExists_ && mayReplaceTree_);
+  const uint32_t flags = !overwrite_   ? 0
+                         : mustBeEmpty ? +rename_flag::kNative
+                                       : +rename_flag::kOverwrite;
   const Status moved = file_calls::Rename(files, path_, destination_, flags);
   Conclude(moved.GetId() == EXDEV ? Status(msg::MoveNeedsCopy) : moved, GetFailureTitle());
 }

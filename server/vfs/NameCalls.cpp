@@ -72,12 +72,11 @@ int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLin
   return errno == ENOENT ? Rename(from, to) : -1;
 }
 
-bool LetsGo(int folder, const struct stat& one, const struct stat& other) {
+bool LetsGo(int folder, const struct stat& file) {
   struct statx found;
   if (statx(folder, "", AT_EMPTY_PATH, STATX_MODE | STATX_UID, &found) != 0) return false;
   const uid_t user = geteuid();
-  const bool isOwn =
-      user == 0 || user == found.stx_uid || (user == one.st_uid && user == other.st_uid);
+  const bool isOwn = user == 0 || user == found.stx_uid || user == file.st_uid;
   if ((!(found.stx_mode & S_ISVTX) || isOwn) && !(found.stx_attributes & STATX_ATTR_APPEND)) {
     return true;
   }
@@ -85,17 +84,14 @@ bool LetsGo(int folder, const struct stat& one, const struct stat& other) {
   return false;
 }
 
-int RenameSwapping(const HeldName& from, const HeldName& to, const std::string& aside) {
+int RenameSettingAside(const HeldName& from, const HeldName& to, const std::string& aside) {
   const int folder = to.GetFolder();
-  struct stat replaced, moved;
-  if (StatName(to, replaced) != 0 || StatName(from, moved) != 0 ||
-      !LetsGo(folder, replaced, moved) ||
-      renameat2(from.GetFolder(), from.GetName(), folder, aside.c_str(), RENAME_NOREPLACE) != 0) {
-    return -1;
-  }
-  if (renameat2(folder, aside.c_str(), folder, to.GetName(), RENAME_EXCHANGE) == 0) return 0;
+  const std::string name = to.GetBareName();
+  const bool isSetAside = renameat(folder, name.c_str(), folder, aside.c_str()) == 0;
+  if (!isSetAside && errno != ENOENT) return -1;
+  if (Rename(from, to) == 0) return 0;
   const int error = errno;
-  renameat2(folder, aside.c_str(), from.GetFolder(), from.GetBareName().c_str(), RENAME_NOREPLACE);
+  if (isSetAside) renameat(folder, aside.c_str(), folder, name.c_str());
   errno = error;
   return -1;
 }

@@ -14,17 +14,16 @@ int Rename(const HeldName& from, const HeldName& to);  // replaces a file that h
 // Fails with EEXIST if the new name is taken. If the file system can't check that itself, the file
 // gets its new name as a hard link, or with `mayLink` false after a look at the name.
 int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLink);
-// The file that had the new name is called `aside` afterwards, and stays in its own folder: in the
-// old one other rules may hold. If any step is refused, nothing changes. EINVAL for a file system
-// that can't swap names.
-int RenameSwapping(const HeldName& from, const HeldName& to, const std::string& aside);
+// A file that had the new name is called `aside` afterwards. If any step is refused, nothing
+// changes.
+int RenameSettingAside(const HeldName& from, const HeldName& to, const std::string& aside);
 
 // A link isn't followed.
 int StatName(const HeldName& name, struct stat& status);
 
-// Whether the user may remove both files from the folder: not another user's from a sticky one, and
+// Whether the user may remove the file from the folder: not another user's from a sticky one, and
 // none from one that can only be added to. False with EPERM.
-bool LetsGo(int folder, const struct stat& one, const struct stat& other);
+bool LetsGo(int folder, const struct stat& file);
 
 // Makes a name for a file that is set aside and may be left there. No other process and no later
 // call makes the same, though the system uses process numbers again.

@@ -4,7 +4,9 @@
 
 #include <functional>
 
-#include "server/vfs/LocalAccess.h"
+#include "Library/VUtils/text/VBasicString.h"
+
+class HeldName;
 
 // The old and the new path of a file that is renamed or gets a hard link.
 struct NamePlaces {

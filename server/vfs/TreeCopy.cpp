@@ -16,7 +16,6 @@
 #include "server/vfs/NeededRights.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
-#include "server/vfs/TreeReplacement.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
@@ -103,9 +102,7 @@ void VirtualFileSystem::TreeCopy::ReportFolders() const {
 }
 
 void VirtualFileSystem::TreeCopy::Discard(int folder, const char* name) {
-  if (made_ && *made_ && EmptyDirectory(made_->GetDescriptor())) {
-    unlinkat(folder, name, AT_REMOVEDIR);
-  }
+  RemoveDirectoryTreeAt(folder, name);
 }
 
 // ---- What they hold. ----
@@ -194,18 +191,6 @@ Status VirtualFileSystem::TreeCopy::ExplainUnopened() {
 
 // ---- The whole. ----
 
-Status VirtualFileSystem::TreeCopy::PutInPlace(const VString& copy, const struct stat& source,
-                                               const HeldFile& replaced) const {
-  struct stat found;
-  const HeldFile still(top_.GetTarget(), GetLinkRule(files_));
-  const bool isThere = still && fstat(still.GetDescriptor(), &found) == 0;
-  if (!isThere || !IsSameFile(found, source)) return Status(EACCES);
-  const TreeReplacement::Spared spared{source, replaced, copy_.st_ctim, options_.mustBeEmpty};
-  const TreeReplacement replacement(files_, target_, {}, &spared);
-  const Status allowed = replacement.Check();
-  return allowed ? replacement.Replace(copy) : allowed;
-}
-
 Status VirtualFileSystem::TreeCopy::Run(VirtualFileSystem& files, const RealPath& from,
                                         const RealPath& to, const CopyOptions& options) {
   if (!files.IsLocal(from) || !files.AreServedTogether(from, to))
@@ -230,19 +215,17 @@ Status VirtualFileSystem::TreeCopy::Run(VirtualFileSystem& files, const RealPath
       return Status(EACCES);
   }
 
-  const HeldFile replaced(to.GetTarget(), GetLinkRule(files), O_NOFOLLOW);
   files.session_.SettleUmask();
   TreeCopy copy(files, from, to, options);
   // The old tree keeps its name until the new one is whole.
   const std::string made = options.replaces ? MakeFreeName("copying") : name.GetBareName();
   Status status = copy.Make(name.GetFolder(), made.c_str(), opened.st_mode);
-  if (status && options.replaces) status = TreeReplacement(files, to).Check();
   if (status && options.isDeep) status = copy.Fill(source);
   if (options.replaces) {
     if (status) status = copy.firstFailure_;
     if (status) {
-      status =
-          copy.PutInPlace(VCombinePath(VGetDirectoryPart(to.GetTarget()), made), opened, replaced);
+      const VString whole = VCombinePath(VGetDirectoryPart(to.GetTarget()), made);
+      status = files.ReplaceFolder(whole, to, options.mustBeEmpty);
     }
     if (status) {
       copy.ReportFolders();

@@ -23,8 +23,6 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   // Then copies the members of the source. If some fail, the others are copied all the same. But
   // the copy ends when another process moves one of its folders away: other rules may hold there.
   Status Fill(OpenFolder& source);
-  // Gives the `copy` the name of what it replaces, if `source` is still what has been copied.
-  Status PutInPlace(const VString& copy, const struct stat& source, const HeldFile& replaced) const;
   // Runs the triggers for new folders. If the copy replaces something, the folders have their names
   // only at the end.
   void ReportFolders() const;

@@ -1,91 +1,73 @@
-#include "server/vfs/TreeReplacement.h"
-
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 
+#include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Paths.h"
-#include "Library/VUtils/system/VFileStatus.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/interfaces/SessionLog.h"
 #include "server/vfs/NameCalls.h"
+#include "server/vfs/OpenFolder.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-// As rename(2), which replaces a folder only if it is empty.
-static constexpr uint32_t kOntoEmpty = rename_flag::kNative;
+// A local folder takes the name of another one.
 
-static bool AreSameFile(const HeldFile& one, const HeldFile& other) {
-  struct stat found, known;
-  return fstat(one.GetDescriptor(), &found) == 0 && fstat(other.GetDescriptor(), &known) == 0 &&
-         IsSameFile(found, known);
-}
-
-Status VirtualFileSystem::TreeReplacement::Check(const VString& old) const {
-  const HeldFile tree(old, GetLinkRule(files_), O_NOFOLLOW);
-  if (tree && spared_ && !AreSameFile(tree, spared_->replaced)) return Status(msg::FileInUse);
-  const timespec* const since = spared_ ? &spared_->since : nullptr;
-  if (!tree || CanEmptyDirectory(tree.GetDescriptor(), since) || errno == ENOTDIR) return {};
-  return Status(errno == EBUSY ? msg::FileInUse : static_cast<uint32_t>(errno));
-}
-
-Status VirtualFileSystem::TreeReplacement::ReplaceEmpty(const VString& source) const {
-  const bool isThere{HeldFile(to_.GetTarget(), GetLinkRule(files_), O_NOFOLLOW)};
-  const Status moved = files_.localFiles_->Rename(source, to_.GetTarget(), kOntoEmpty, isAllowed_);
-  if (moved && isThere) RunAsSelf([&] { files_.LogChange(msg::EarlierDeleted, to_); });
-  return moved.GetId() == EEXIST ? Status(ENOTEMPTY) : moved;  // as some file systems call it
-}
-
-void VirtualFileSystem::TreeReplacement::LogWhatIsLeft(const VString& aside,
-                                                       const Status& cleared) const {
-  if (cleared) return;
-  LogForSession(files_.session_, topic::kFiles, msg::ReplacedTreeLeft, PathToText(to_.GetTarget()),
-                PathToText(aside), cleared.GetReport().GetSingleLineTextTrimmed());
-}
-
-// Another user may have saved a file in the old tree since it was checked.
-void VirtualFileSystem::TreeReplacement::Clear(const VString& aside) const {
-  const HeldFile old(aside, GetLinkRule(files_), O_NOFOLLOW);
-  Status cleared = spared_ ? Check(aside) : Status();
-  if (cleared) {
-    cleared = files_.localFiles_->DeleteTree(aside, old, spared_ ? &spared_->source : nullptr);
+// Whether the permissions let the user delete all that a folder holds. The last error says why not.
+// There may also be a link, or nothing.
+static bool CanEmpty(int parent, const char* name) {
+  OpenFolder folder(openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  if (!folder) return errno == ENOTDIR || errno == ENOENT;
+  const int descriptor = folder.GetDescriptor();
+  struct stat status, member;
+  if (fstat(descriptor, &status) != 0) return false;
+  const uid_t user = geteuid();
+  const bool hasOwnOnly = (status.st_mode & S_ISVTX) && user != 0 && status.st_uid != user;
+  while (const dirent64* const entry = folder.Next()) {
+    if (faccessat(descriptor, ".", W_OK | X_OK, AT_EACCESS) != 0) return false;
+    if (fstatat(descriptor, entry->d_name, &member, AT_SYMLINK_NOFOLLOW) != 0) return false;
+    if (hasOwnOnly && member.st_uid != user) {
+      VSetLastError(EPERM);
+      return false;
+    }
+    if (S_ISDIR(member.st_mode) && !CanEmpty(descriptor, entry->d_name)) return false;
   }
-  LogWhatIsLeft(aside, cleared);
-  if (cleared) RunAsSelf([&] { files_.LogChange(msg::EarlierDeleted, to_); });
+  return VGetLastError() == 0;
 }
 
-// The old tree keeps its name until the new one has it, as the rename may be refused.
-Status VirtualFileSystem::TreeReplacement::Replace(const VString& source) const {
-  const VirtualFileSystemUnix& files = *files_.localFiles_;
-  const VString& destination = to_.GetTarget();
-  const std::string name = MakeFreeName("replaced");
-  const VString aside = VCombinePath(VGetDirectoryPart(destination), name);
-  // An empty folder is replaced at once. In a sticky folder, the user might not be allowed to set
-  // it aside.
-  const Status ontoEmpty = ReplaceEmpty(source);
-  const bool mustBeEmpty = spared_ && spared_->mustBeEmpty;
-  if (ontoEmpty || (mustBeEmpty && ontoEmpty.GetId() == ENOTEMPTY)) return ontoEmpty;
-  const Status swapped = files.RenameSwapping(source, destination, name, isAllowed_);
-  if (swapped) {
-    Clear(aside);
-    return swapped;
+Status VirtualFileSystem::ReplaceFolder(const VString& source, const RealPath& to, bool mustBeEmpty,
+                                        const PlaceRule& isAllowed) const {
+  const VString& destination = to.GetTarget();
+  // The system itself replaces an empty folder, but no link.
+  if (mustBeEmpty && !IsLink(destination)) {
+    return localFiles_->Rename(source, destination, rename_flag::kNative, isAllowed);
   }
-  const auto rename = [&] { return files.Rename(source, destination, 0, isAllowed_); };
-  if (swapped.GetId() == ENOENT) return rename();
-  if (swapped.GetId() != EINVAL && swapped.GetId() != ENOSYS) return swapped;
 
-  // The file system can't swap names. Another user may create a folder with the name in between,
-  // which is empty at first and can be replaced.
-  const Status setAside = files.Rename(destination, aside, 0, PlaceRule());
-  if (!setAside) return setAside.GetId() == ENOENT ? rename() : setAside;
-  const Status renamed = files.Rename(source, destination, kOntoEmpty, isAllowed_);
-  if (renamed) {
-    Clear(aside);
-  } else {
-    LogWhatIsLeft(aside, files.Rename(aside, destination, kOntoEmpty, PlaceRule()));
+  const HeldName from(source, GetLinkRule(*this));
+  if (!from) return Status::FromSystemResult(false);
+  const HeldName name(destination, GetLinkRule(*this));
+  if (!name) return Status::FromSystemResult(false);
+  const int folder = name.GetFolder();
+  const std::string aside = MakeFreeName("replaced");
+  const auto rename = [&] { return RenameSettingAside(from, name, aside); };
+  if (!CanEmpty(folder, name.GetBareName().c_str()) ||
+      ChangeAsAllowed(from, name, isAllowed, rename) != 0) {
+    return Status::FromSystemResult(false);
   }
-  return renamed;
+
+  const bool isDeleted =
+      Unlink(folder, aside.c_str()) == 0 || RemoveDirectoryTreeAt(folder, aside.c_str());
+  const Status deleted = Status::FromSystemResult(isDeleted);
+  if (deleted.GetId() == ENOENT) return {};  // nothing had the name
+  RunAsSelf([&] {
+    if (deleted) return LogChange(msg::EarlierDeleted, to);
+    LogForSession(session_, topic::kFiles, msg::ReplacedTreeLeft, PathToText(destination),
+                  PathToText(VCombinePath(VGetDirectoryPart(destination), aside)),
+                  deleted.GetReport().GetSingleLineTextTrimmed());
+  });
+  return {};
 }

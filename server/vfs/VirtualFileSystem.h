@@ -5,6 +5,7 @@
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/ClientSyntax.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
+#include "server/vfs/PlaceRule.h"
 #include "server/vfs/VirtualDirectory.h"
 
 class PathWalk;
@@ -193,7 +194,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   class TreeWalk;
   class TreeDeletion;
   class TreeCopy;
-  class TreeReplacement;
 
   // ---- From a client's path to the answer. ----
   // What an operation expects at the path. The last name isn't followed where it is meant itself.
@@ -282,6 +282,10 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status AskOtherServer(const RealPath& at, const OpenRequest& request, bool& isNew) const;
   Status CopyFoundFile(const RealPath& from, RealPath to, bool overwrite,
                        SSH2::SftpAttrib attributes) const;
+  // Gives the local folder `source` the name of another one, which is deleted with all that it
+  // holds. If that isn't allowed, nothing changes. A link is replaced alone.
+  Status ReplaceFolder(const VString& source, const RealPath& to, bool mustBeEmpty,
+                       const PlaceRule& isAllowed = {}) const;
   void ShowLinkText(const RealPath& link, const VString& text, const PathCompletion& done) const;
   void ListVolumes(const Completion<Volumes>& done) const;
   Status ShowVolume(VVolumeIterator::VolumeInformation& volume) const;

@@ -6,7 +6,6 @@
 #include "server/vfs/NeededRights.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/RootReach.h"
-#include "server/vfs/TreeReplacement.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
@@ -41,8 +40,7 @@ class VirtualFileSystem::Move {
   bool MayLeaveItsRoots() const;
   bool AreLocal() const { return files_.IsLocal(from_) && files_.IsLocal(to_); }
 
-  bool ReplacesTree() const;
-  Status ReplaceTree(const PlaceRule& isAllowed) const;
+  bool ReplacesFolder() const;
   VString GetSourcePath() const;
 
   const VirtualFileSystem& files_;
@@ -126,7 +124,7 @@ bool VirtualFileSystem::Move::IsAllowed(const NamePlaces& found) const {
 
 bool VirtualFileSystem::Move::MayReplace() const {
   if (!(flags_ & kReplacing)) return true;
-  const uint32_t members = ReplacesTree() ? kDeleting.file : 0;
+  const uint32_t members = ReplacesFolder() ? kDeleting.file : 0;
   return files_.HasRights(to_, kDeleting.For(isDirectory_) | members);
 }
 
@@ -179,10 +177,10 @@ Status VirtualFileSystem::Move::FindNewName(const VString& path) {
 // ---- The rename itself. ----
 
 // Over HTTP, a directory that is moved replaces a directory with the new name and all that it
-// holds; with kNative only an empty one.
-bool VirtualFileSystem::Move::ReplacesTree() const {
+// holds; without kOverwrite only an empty one.
+bool VirtualFileSystem::Move::ReplacesFolder() const {
   const bool isWeb = files_.protocol_ == Protocol::Http || files_.protocol_ == Protocol::Https;
-  return isWeb && isDirectory_ && (flags_ & rename_flag::kOverwrite);
+  return isWeb && isDirectory_ && (flags_ & kReplacing);
 }
 
 // With the "/" the system refuses a file that has taken the directory's name since the checks,
@@ -194,31 +192,24 @@ VString VirtualFileSystem::Move::GetSourcePath() const {
 
 void VirtualFileSystem::Move::Run(const StatusCompletion& done) const {
   const VString &from = from_.GetTarget(), &to = to_.GetTarget();
-  if (ReplacesTree() && (IsPathWithin(from, to) || IsPathWithin(to, from))) {
+  if (ReplacesFolder() && (IsPathWithin(from, to) || IsPathWithin(to, from))) {
     return done(Status(EACCES));
   }
   if (files_.IsLocal(from_)) {
     PlaceRule isAllowed;
     if (from_.root || to_.root) isAllowed = [&](const auto& found) { return IsAllowed(found); };
-    return done(ReplacesTree()
-                    ? ReplaceTree(isAllowed)
-                    : files_.localFiles_->Rename(GetSourcePath(), to, flags_, isAllowed));
+    if (!ReplacesFolder()) {
+      return done(files_.localFiles_->Rename(GetSourcePath(), to, flags_, isAllowed));
+    }
+    const bool mustBeEmpty = !(flags_ & rename_flag::kOverwrite);
+    return done(files_.ReplaceFolder(GetSourcePath(), to_, mustBeEmpty, isAllowed));
   }
 
   IVirtualRootBackEnd& server = files_.GetBackEnd(from_);
-  if (!ReplacesTree()) return server.Rename(GetSourcePath(), to, flags_, done);
+  if (!ReplacesFolder()) return server.Rename(GetSourcePath(), to, flags_, done);
   // Another server deletes only an empty directory.
   server.DeleteDirectory(to_.path, [&server, move = *this, done](const Status& deleted) {
     if (!deleted && deleted.GetId() != ENOENT) return done(deleted);
     server.Rename(move.GetSourcePath(), move.to_.path, rename_flag::kOverwrite, done);
   });
-}
-
-Status VirtualFileSystem::Move::ReplaceTree(const PlaceRule& isAllowed) const {
-  const TreeReplacement replacement(files_, to_, isAllowed);
-  // A link can be replaced like an empty folder.
-  const bool mustBeEmpty = (flags_ & rename_flag::kNative) && !files_.IsLink(to_.GetTarget());
-  if (mustBeEmpty) return replacement.ReplaceEmpty(GetSourcePath());
-  const Status allowed = replacement.Check();
-  return allowed ? replacement.Replace(GetSourcePath()) : allowed;
 }

@@ -159,14 +159,6 @@ void VirtualFileSystemUnix::DeleteFile(const VString& path, StatusCompletion don
   done(OnName(path, Unlink));
 }
 
-Status VirtualFileSystemUnix::DeleteTree(const VString& path, const HeldFile& file,
-                                         const struct stat* spared) const {
-  return OnName(path, [&](int folder, const char* name) {
-    if (EmptyDirectory(file.GetDescriptor(), spared)) return unlinkat(folder, name, AT_REMOVEDIR);
-    return errno == ENOTDIR ? Unlink(folder, name) : -1;
-  });
-}
-
 Status VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uint32_t flags,
                                      const PlaceRule& isAllowed) const {
   const bool replaces = flags & (rename_flag::kOverwrite | rename_flag::kNative);
@@ -182,15 +174,6 @@ Status VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uin
 void VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uint32_t flags,
                                    StatusCompletion done) {
   done(Rename(from, to, flags, PlaceRule()));
-}
-
-Status VirtualFileSystemUnix::RenameSwapping(const VString& from, const VString& to,
-                                             const std::string& aside,
-                                             const PlaceRule& isAllowed) const {
-  return OnNames(from, to, [&](const HeldName& oldName, const HeldName& newName) {
-    return ChangeAsAllowed(oldName, newName, isAllowed,
-                           [&] { return ::RenameSwapping(oldName, newName, aside); });
-  });
 }
 
 Status VirtualFileSystemUnix::AddName(const VString& file, const VString& name,

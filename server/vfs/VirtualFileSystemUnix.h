@@ -1,6 +1,7 @@
 #pragma once
 
 #include "server/vfs/IVirtualRootBackEnd.h"
+#include "server/vfs/LocalAccess.h"
 #include "server/vfs/PlaceRule.h"
 
 class VirtualFileSystem;
@@ -35,10 +36,6 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
                        StatusCompletion done) override;
   void DeleteDirectory(const VString& path, StatusCompletion done) override;
   void DeleteFile(const VString& path, StatusCompletion done) override;
-  // Deletes a file, or the open directory `file` with its contents. Links are deleted, never
-  // followed. If another directory has the path by now, it is deleted only if it is empty.
-  Status DeleteTree(const VString& path, const HeldFile& file,
-                    const struct stat* spared = nullptr) const;
   // Without kOverwrite or kNative, an existing file is never replaced: EEXIST.
   void Rename(const VString& from, const VString& to, uint32_t flags,
               StatusCompletion done) override;
@@ -47,9 +44,6 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
   // The same, if rules hold for the two places.
   Status Rename(const VString& from, const VString& to, uint32_t flags,
                 const PlaceRule& isAllowed) const;
-  // As ::RenameSwapping: the file that had the new name is called `aside` afterwards.
-  Status RenameSwapping(const VString& from, const VString& to, const std::string& aside,
-                        const PlaceRule& isAllowed) const;
   Status AddName(const VString& file, const VString& name, const PlaceRule& isAllowed) const;
   void CopyFile(const VString& from, const VString& to, bool overwrite,
                 const SSH2::SftpAttrib& attributes, StatusCompletion done) override;

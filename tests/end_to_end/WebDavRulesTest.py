@@ -263,7 +263,7 @@ class RulesTest(webdav.WebDavTest):
             self.client.send(self.client.format("COPY", "/mine", None, {"Destination": "/empty"}))
             time.sleep(0.2)
             os.rename(f"{self.home}/hers", f"{self.home}/empty")
-            self.assertEqual(self.client.receive().status, 423)
+            self.assertEqual(self.client.receive().status, 409)
         self.expect(200, "GET", "/target/work")
         self.expect(200, "GET", "/empty/work")
         self.shell("mkdir void; ln -s void link")

@@ -13,14 +13,9 @@ bool CreateDirectoryTree(const char* nativePath, const VSecurityAttributes* attr
 bool CanCreateDirectoryTree(const wchar_t* path);
 
 // Removes a directory and all that it holds. Links are removed, never followed. The first entry
-// that can't be removed ends it; the rest stays.
+// that can't be removed ends it; the rest stays. What another process moves out of it meanwhile is
+// left alone.
 bool RemoveDirectoryTree(const wchar_t* path);
 bool RemoveDirectoryTree(const char* nativePath);
 // The same for a name in a directory that is open.
 bool RemoveDirectoryTreeAt(int parent, const char* name);
-// Only what an open one holds; O_PATH will do. What another process moves out of it meanwhile is
-// left alone. Ends with EBUSY at the directory that is spared.
-bool EmptyDirectory(int directory, const struct stat* spared = nullptr);
-// Whether that would succeed, as far as the permissions tell beforehand. Changes nothing; the last
-// error says why not: EBUSY when something has changed after `since`.
-bool CanEmptyDirectory(int directory, const timespec* since = nullptr);

@@ -442,30 +442,6 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
   rename_calls::isOld = false;
 }
 
-TEST_F(LocalFilesTest, DeletesTheTreeThatWasHeld) {
-  const std::string name = folder / "name", away = folder / "away", link = folder / "link";
-  for (const std::string& tree : {name, folder / "other"}) {
-    fs::create_directories(tree + "/sub");
-    WriteTestFile(tree + "/sub/file", "text");
-  }
-  fs::create_directory_symlink("other", link);
-  EXPECT_TRUE(local.DeleteTree(link.c_str(), HeldFile(link.c_str(), Links::Refuse, O_NOFOLLOW)));
-  const HeldFile held(name.c_str(), Links::Refuse, O_NOFOLLOW);
-  fs::rename(name, away);
-  fs::rename(folder / "other", name);
-  EXPECT_FALSE(local.DeleteTree(name.c_str(), held));
-  EXPECT_EQ(ReadTestFile(name + "/sub/file"), "text");
-  EXPECT_TRUE(fs::is_empty(away));
-
-  struct stat spared;
-  fs::rename(name, away + "/moved in");
-  ASSERT_EQ(stat((away + "/moved in/sub").c_str(), &spared), 0);
-  EXPECT_EQ(local.DeleteTree(away.c_str(), held, &spared).GetId(), static_cast<uint32_t>(EBUSY));
-  EXPECT_EQ(ReadTestFile(away + "/moved in/sub/file"), "text");
-  EXPECT_TRUE(local.DeleteTree(away.c_str(), held));
-  EXPECT_FALSE(fs::exists(away));
-}
-
 TEST_F(LocalFilesTest, CopiesNeverLoseTheSource) {
   const std::string copy = folder / "copy", linked = folder / "linked", hard = folder / "hard",
                     dangling = folder / "dangling";

@@ -7,7 +7,6 @@
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "server/vfs/FolderWait.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
-#include "tests/server/vfs/RenameCalls.h"
 #include "tests/server/vfs/RootsFixture.h"
 #include "tests/support/TestClock.h"
 
@@ -246,16 +245,10 @@ TEST_F(NamespaceTest, OverHttpADirectoryReplacesATree) {
   EXPECT_EQ(Rename("/docs/new", "/docs/old"), static_cast<uint32_t>(EEXIST));
   EXPECT_EQ(Describe("docs"), before);
 
-  for (const bool isOld : {false, true}) {
-    rename_calls::isOld = isOld;
-    makeTree("docs/old");
-    makeTree("docs/new");
-    EXPECT_EQ(Rename("/docs/new", "/docs/old", rename_flag::kOverwrite), 0u);
-    EXPECT_EQ(Rename("/docs/old", "/docs/free", rename_flag::kOverwrite), 0u);
-    EXPECT_EQ(ReadTestFile(folder / "docs/free/sub/file"), "docs/new");
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "docs"), {}), 1);
-  }
-  rename_calls::isOld = false;
+  EXPECT_EQ(Rename("/docs/new", "/docs/old", rename_flag::kOverwrite), 0u);
+  EXPECT_EQ(Rename("/docs/old", "/docs/free", rename_flag::kOverwrite), 0u);
+  EXPECT_EQ(ReadTestFile(folder / "docs/free/sub/file"), "docs/new");
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "docs"), {}), 1);
 }
 
 // Other users may have files in a tree that is to be replaced.
@@ -325,7 +318,6 @@ TEST_F(NamespaceTest, TheLogTellsWhoChangedWhat) {
   GetReportRouter().RemoveDestination(log.Get());
 }
 
-// If a move is refused, the file with the new name has never been moved.
 TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
   const TemporaryFolder elsewhere("/dev/shm");
   std::filesystem::create_directory_symlink(elsewhere.GetPath(), folder / "far");
@@ -336,14 +328,8 @@ TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
   std::filesystem::create_directory(folder / "docs/tree");
   WriteTestFile(folder / "docs/tree/file", "kept");
   const std::string before = Describe("docs");
-  const std::function<void()> look = [&] {
-    EXPECT_EQ(Describe("docs"), before);
-    rename_calls::atNextCall = look;
-  };
-  look();
   EXPECT_EQ(Rename("/far/tree", "/docs/tree", rename_flag::kOverwrite),
             static_cast<uint32_t>(EXDEV));
-  rename_calls::atNextCall = {};
   EXPECT_EQ(Describe("docs"), before);
 }
 

@@ -4,11 +4,9 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <utility>
 
 extern "C" int renameat2(int fromFolder, const char* from, int toFolder, const char* to,
                          unsigned flags) noexcept {
-  if (const auto others = std::exchange(rename_calls::atNextCall, {})) others();
   if (!rename_calls::isOld) {
     return static_cast<int>(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
   }

@@ -138,8 +138,8 @@ TEST_F(TreeFilesTest, OthersWorkInTheTreeMeanwhile) {
       });
 }
 
-// Files that other users move out of a tree, or save in one that is being replaced, stay.
-TEST_F(TreeFilesTest, OthersKeepWhatTheySave) {
+// Files that other users move out of a tree stay.
+TEST_F(TreeFilesTest, OthersKeepWhatTheyMoveAway) {
   std::string saved;
   InterruptEach(
       [&] {
@@ -151,22 +151,6 @@ TEST_F(TreeFilesTest, OthersKeepWhatTheySave) {
         if (!fs::exists(folder / "docs/d/sub")) return;
         fs::rename(folder / "docs/d/sub", folder / "docs/kept");
         saved = Describe("docs/kept");
-      });
-  InterruptEach(
-      [&] {
-        saved.clear();
-        const uint32_t result = Copy("/docs/d", "/docs/old", {.replaces = true});
-        EXPECT_EQ(result, saved.empty() ? 0 : msg::FileInUse);
-        EXPECT_EQ(ReadTestFile(folder / "docs/old/sub/c"), saved.empty() ? "docs" : saved);
-      },
-      [&] {
-        const fs::directory_iterator entries(folder / "docs");
-        const auto isCopy = [](const auto& entry) {
-          return entry.path().filename().string().starts_with(".copying");
-        };
-        if (std::none_of(begin(entries), end(entries), isCopy)) return;  // it hasn't begun
-        usleep(10'000);  // the file system's clock may stand still for as long
-        WriteTestFile(folder / "docs/old/sub/c", saved = "theirs");
       });
 }
 
