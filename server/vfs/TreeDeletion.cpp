@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 
 #include "Library/VUtils/system/Paths.h"
@@ -12,16 +11,18 @@
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-// Many names share a record, as one for each would take as long as the deletion. The caller logs
-// the top.
-void VirtualFileSystem::TreeDeletion::Report(TriggerEvent event, const Status& status) {
+// What another user has deleted meanwhile is no failure. In the log many names share a record, as
+// one for each would take as long as the deletion. The caller logs the top.
+Status VirtualFileSystem::TreeDeletion::Report(TriggerEvent event, const Status& status) {
   constexpr size_t kLongestRecord = 1000;
+  if (status.GetId() == ENOENT) return {};
   FireTrigger(event, status, GetPlace());
-  if (!status || GetPosition().empty()) return;
+  if (!status || GetPosition().empty()) return status;
   if (deleted_.size() + GetPosition().size() > kLongestRecord) LogDeleted();
   deleted_ += deleted_.empty() ? "'" : ", '";
   for (const char c : GetPosition().substr(1)) deleted_.append(c == '\'' ? 2 : 1, c);
   deleted_ += "'";
+  return status;
 }
 
 void VirtualFileSystem::TreeDeletion::LogDeleted() {
@@ -31,33 +32,15 @@ void VirtualFileSystem::TreeDeletion::LogDeleted() {
   deleted_.clear();
 }
 
-Status VirtualFileSystem::TreeDeletion::DeleteFile(int folder, const char* name, bool isAllowed) {
-  const Status status =
-      isAllowed ? Status::FromSystemResult(Unlink(folder, name) == 0) : Status(EACCES);
-  if (status.GetId() == ENOENT) return {};
-  if (status.GetId() != EISDIR) Report(TriggerEvent::FileDelete, status);
-  return status;
-}
-
 Status VirtualFileSystem::TreeDeletion::DeleteMembers(OpenFolder& directory) {
   const bool mayDeleteFiles = files_.HasRights(GetPlace(), root_right::kDeleteFile);
   const int folder = directory.GetDescriptor();
   return ForEach(directory, [&](const char* name, mode_t type) {
-    if (type != S_IFDIR) {
-      const Status status = DeleteFile(folder, name, mayDeleteFiles);
-      if (status.GetId() != EISDIR) return status;
-    }
-    return DeleteDirectory(folder, name);
+    if (type == S_IFDIR) return DeleteDirectory(folder, name);
+    return Report(
+        TriggerEvent::FileDelete,
+        mayDeleteFiles ? Status::FromSystemResult(Unlink(folder, name) == 0) : Status(EACCES));
   });
-}
-
-// After a directory couldn't be deleted: another user may have deleted it, or put a file or a link
-// in its place.
-Status VirtualFileSystem::TreeDeletion::DeleteSuccessor(int folder, const char* name,
-                                                        const Status& failure) {
-  if (failure.GetId() == ENOENT) return {};
-  if (failure.GetId() != ENOTDIR) return failure;
-  return DeleteFile(folder, name, files_.HasRights(GetPlace(), root_right::kDeleteFile));
 }
 
 Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* name) {
@@ -66,15 +49,22 @@ Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* 
 
   struct stat opened;
   OpenFolder directory = Open(folder, name, opened);
-  if (!directory) return DeleteSuccessor(folder, name, Status::FromSystemResult(false));
+  if (!directory) {
+    const Status status = Status::FromSystemResult(false);
+    return status.GetId() == ENOENT ? Status() : status;
+  }
   if (const Status emptied = DeleteMembers(directory); !emptied) return emptied;
   if (!LiesAt(folder, std::string(VGetDirectoryPart(VString(GetPath()))))) return {};
+  return Report(TriggerEvent::FolderDelete,
+                Status::FromSystemResult(unlinkat(folder, name, AT_REMOVEDIR) == 0));
+}
 
-  const Status status = Status::FromSystemResult(unlinkat(folder, name, AT_REMOVEDIR) == 0);
-  const bool isReplaced = status.GetId() == ENOENT || status.GetId() == ENOTDIR;
-  if (isReplaced) return DeleteSuccessor(folder, name, status);
-  Report(TriggerEvent::FolderDelete, status);
-  return status;
+Status VirtualFileSystem::TreeDeletion::Run(int folder, const char* name) {
+  const std::string path = FindFolderPath(folder);
+  if (!path.empty()) SetPath((path == "/" ? "" : path) + "/" + name);
+  const Status deleted = DeleteDirectory(folder, name);
+  // The tree is still there if another process has moved a folder above it.
+  return deleted && !LiesAt(folder, path) ? Status(EACCES) : deleted;
 }
 
 Status VirtualFileSystem::DeleteTree(const VString& path, VString& failed) {

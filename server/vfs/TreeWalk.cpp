@@ -6,6 +6,7 @@
 #include <cerrno>
 
 #include "Library/VUtils/messages/LastError.h"
+#include "server/vfs/DirectoryReader.h"
 #include "server/vfs/SystemPath.h"
 
 OpenFolder VirtualFileSystem::TreeWalk::Open(int folder, const char* name, struct stat& status) {
@@ -14,7 +15,7 @@ OpenFolder VirtualFileSystem::TreeWalk::Open(int folder, const char* name, struc
 
 Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work) {
   constexpr unsigned kBetweenLooks = 128;  // asking for the client is a system call
-  if (depth_ == kDeepest) return Status(ELOOP);
+  if (depth_ == kDeepestTree) return Status(ELOOP);
   ++depth_;
   const size_t length = position_.size();
   const std::string path = GetPath();

@@ -36,10 +36,8 @@ class VirtualFileSystem::TreeWalk {
 
  private:
   const uint32_t whenMoved_;
-  static constexpr size_t kDeepest = 256;  // mounts can make a cycle, and each level is held open
-
   std::string path_;
   std::string position_;  // in the system's encoding
-  size_t depth_ = 0;
+  int depth_ = 0;
   unsigned members_ = 0;
 };
