@@ -76,27 +76,6 @@ bool CopyMoveProcessor::MayReplace(bool isDirectory) {
   return !members.Next() && members.GetEndStatus();
 }
 
-bool CopyMoveProcessor::LiesWithin(const std::string& path, const std::string& directory) {
-  if (IsPathWithin(path, directory)) return true;
-  VirtualFileSystem& files = GetFiles();
-  VirtualFileSystem::RealPath inner, outer;
-  if (!files.VirtualToRealPath(VString(path), inner) ||
-      !files.VirtualToRealPath(VString(directory), outer)) {
-    return false;
-  }
-  const auto isLocal = [&](const auto& at) {
-    return !at.root || files.GetRoots()[*at.root].isLocal;
-  };
-  const bool areLocal = isLocal(inner) && isLocal(outer);
-  if (inner.root != outer.root && !areLocal) return false;
-  const VString target = file_calls::FindTarget(files, inner),
-                tree = file_calls::FindTarget(files, outer);
-  if (IsPathWithin(target, tree)) return true;
-  if (!areLocal) return false;
-  if (!mounts_) mounts_.emplace();
-  return mounts_->Reaches(target, tree);
-}
-
 // ---- Answers. ----
 
 void CopyMoveProcessor::RefuseExistingDestination() {

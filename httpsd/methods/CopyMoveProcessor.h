@@ -1,7 +1,6 @@
 #pragma once
 
 #include "httpsd/methods/RequestProcessor.h"
-#include "server/vfs/MountTable.h"
 
 // What COPY and MOVE share: their headers, the checks of both paths, and their answers. The source
 // is the path of the request.
@@ -18,8 +17,6 @@ class CopyMoveProcessor : public RequestProcessor {
   bool CheckPaths();
 
   bool MayReplace(bool isDirectory);
-  // Also by way of links and mounts. False for a path that can't be followed.
-  bool LiesWithin(const std::string& path, const std::string& directory);
 
   virtual void RefuseExistingDestination();
   void RefuseOverwrite();
@@ -37,7 +34,4 @@ class CopyMoveProcessor : public RequestProcessor {
   bool mayReplaceTree_ = false;  // also a directory that isn't empty
   bool sourceIsDirectory_ = false;
   bool destinationExists_ = false;
-
- private:
-  std::optional<MountTable> mounts_;  // read when it is first needed
 };

@@ -1,5 +1,6 @@
 #include "httpsd/methods/CopyProcessor.h"
 
+#include "Library/VUtils/messages/PlatformMessages.h"
 #include "httpsd/message/HttpMessages.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/FileCalls.h"
@@ -11,20 +12,9 @@ CopyProcessor::CopyProcessor(IRequestProcessorSink& sink)
 
 void CopyProcessor::ProcessData(HttpData&) {
   if (!ReadHeaders() || !CheckPaths()) return;
-  // The destination is deleted when the copy takes its place. It must not be a root, nor hold the
-  // source or lie in it.
-  if (destinationExists_ && (file_calls::IsVirtualRootPath(GetFiles(), destination_) ||
-                             LiesWithin(path_, destination_) || LiesWithin(destination_, path_))) {
+  if (destinationExists_ && file_calls::IsVirtualRootPath(GetFiles(), destination_)) {
     return RefuseOverwrite();
   }
-
-  // Nothing can be copied from or to another server. That is found out before the old tree is
-  // deleted.
-  if (file_calls::IsOnOtherServer(GetFiles(), path_) ||
-      file_calls::IsOnOtherServer(GetFiles(), destination_)) {
-    return Conclude(Status(msg::CopyBetweenServers), kFailureTitle);
-  }
-
   if (sourceIsDirectory_) return CopyDirectory();
   CopyFile();
 }
@@ -34,7 +24,7 @@ void CopyProcessor::CopyFile() {
     GetFiles().CopyFile(VString(path_), VString(destination_), overwrite_, SSH2::SftpAttrib(6),
                         done);
   };
-  Conclude(WaitFor(copy), kFailureTitle);
+  Finish(WaitFor(copy));
 }
 
 void CopyProcessor::CopyDirectory() {
@@ -54,5 +44,10 @@ void CopyProcessor::CopyDirectory() {
                                              .failed = keepFailure,
                                              .leftOut = logLeftOut});
   if (status && !firstFailure) return sink_.SendError(firstFailure.GetReport(), kFailureTitle);
-  Conclude(status, kFailureTitle);
+  Finish(status);
+}
+
+void CopyProcessor::Finish(const Status& status) {
+  const bool isBetweenServers = status.GetId() == msg::CallNotImplemented;
+  Conclude(isBetweenServers ? Status(msg::CopyBetweenServers) : status, kFailureTitle);
 }

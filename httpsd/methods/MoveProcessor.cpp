@@ -22,11 +22,12 @@ void MoveProcessor::ProcessData(HttpData&) {
     return Refuse(MakeMessage(msg::SourceIsRoot, words_.verb));
   }
   if (file_calls::IsVirtualRootPath(files, destination_)) return RefuseOverwrite();
-  if (sourceIsDirectory_ && LiesWithin(destination_, path_)) {
+  if (sourceIsDirectory_ && file_calls::LiesWithin(files, destination_, path_)) {
     return Refuse(MakeMessage(msg::DestinationWithinSource));
   }
   // The source is a link to the destination, and would replace its own target.
-  if (destinationExists_ && path_ != destination_ && LiesWithin(path_, destination_)) {
+  if (destinationExists_ && path_ != destination_ &&
+      file_calls::LiesWithin(files, path_, destination_)) {
     return RefuseOverwrite();
   }
 

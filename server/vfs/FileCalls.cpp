@@ -5,6 +5,7 @@
 #include "Library/VUtils/system/Paths.h"
 #include "server/vfs/ClientNames.h"
 #include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/MountTable.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/VfsMessages.h"
 
@@ -142,6 +143,19 @@ bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path) {
 bool IsOnOtherServer(const VirtualFileSystem& files, std::string_view path) {
   VirtualFileSystem::RealPath at;
   return files.VirtualToRealPath(VString(path), at) && files.IsRemoteRoot(at.root);
+}
+
+bool LiesWithin(VirtualFileSystem& files, std::string_view path, std::string_view directory) {
+  if (IsPathWithin(path, directory)) return true;
+  VirtualFileSystem::RealPath inner, outer;
+  if (!files.VirtualToRealPath(VString(path), inner) ||
+      !files.VirtualToRealPath(VString(directory), outer)) {
+    return false;
+  }
+  const bool areLocal = !files.IsRemoteRoot(inner.root) && !files.IsRemoteRoot(outer.root);
+  if (inner.root != outer.root && !areLocal) return false;
+  const VString target = FindTarget(files, inner), tree = FindTarget(files, outer);
+  return IsPathWithin(target, tree) || (areLocal && MountTable().Reaches(target, tree));
 }
 
 // ---- What is open. ----

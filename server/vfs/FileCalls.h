@@ -43,6 +43,9 @@ VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at);
 // "/", or the top of a root.
 bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path);
 bool IsOnOtherServer(const VirtualFileSystem& files, std::string_view path);
+// Whether the path is the directory or lies below it, also by way of links and mounts. False for a
+// path that can't be followed.
+bool LiesWithin(VirtualFileSystem& files, std::string_view path, std::string_view directory);
 
 // ---- What is open, whatever has its name by now. ----
 

@@ -208,16 +208,6 @@ VString FindPresentPath(const VFile& file) {
   return isDeleted ? VString() : FromSystemPath(path);
 }
 
-static uint64_t GetMount(int folder) {
-  struct statx status = {};
-  statx(folder, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, STATX_MNT_ID, &status);
-  return status.stx_mnt_id;
-}
-
-bool AreSameFolder(int a, int b) {
-  return GetMount(a) != GetMount(b) || ReadDescriptorPath(a) == ReadDescriptorPath(b);
-}
-
 bool IsRegularFile(const VFile& file) {
   struct stat status;
   if (!file.GetStatus(&status)) return false;

@@ -77,10 +77,6 @@ class HeldName {
 // though it may have other hard links.
 VString FindPresentPath(const VFile& file);
 
-// Whether two open folders with the same inode number are one. On file systems that join several
-// disks they may be two, and then their paths differ.
-bool AreSameFolder(int a, int b);
-
 // Only a regular file is sure to end: /dev/zero would be hashed or copied for ever. False with the
 // last error EISDIR or EINVAL.
 bool IsRegularFile(const VFile& file);

@@ -4,7 +4,6 @@
 #include <strings.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <ctime>
 
@@ -102,18 +101,4 @@ std::string MakeFreeName(const char* reason) {
   static int count = 0;
   return std::string(".") + reason + "-" + std::to_string(time(nullptr)) + "-" +
          std::to_string(getpid()) + "-" + std::to_string(++count);
-}
-
-// The time and the numbers must be there: a user may have a «.upload-2026-12-29».
-bool IsFreeName(std::string_view name) {
-  constexpr std::string_view kReasons[] = {"copying", "deleted", "owner", "replaced", "upload"};
-  constexpr size_t kDigitsOfTime = 10;
-  return std::ranges::any_of(kReasons, [name](std::string_view reason) {
-    const std::string begin = "." + std::string(reason) + "-";
-    if (!name.starts_with(begin)) return false;
-    const std::string_view numbers = name.substr(begin.size());
-    return numbers.find('-') == kDigitsOfTime &&
-           numbers.find_first_not_of("0123456789-") == numbers.npos &&
-           std::ranges::count(numbers, '-') == 2;
-  });
 }

@@ -28,4 +28,3 @@ bool LetsGo(int folder, const struct stat& file);
 // Makes a name for a file that is set aside and may be left there. No other process and no later
 // call makes the same, though the system uses process numbers again.
 std::string MakeFreeName(const char* reason);
-bool IsFreeName(std::string_view name);  // whether MakeFreeName has made it

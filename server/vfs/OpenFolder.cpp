@@ -45,15 +45,6 @@ const dirent64* OpenFolder::Next() {
   }
 }
 
-bool OpenFolder::IsEmpty() {
-  return (Read() || VGetLastError() == 0) && !Take();
-}
-
-void OpenFolder::Rewind() {
-  lseek(descriptor_, 0, SEEK_SET);
-  size_ = next_ = 0;
-}
-
 mode_t OpenFolder::GetType(const dirent64& entry) const {
   if (entry.d_type != DT_UNKNOWN) return DTTOIF(entry.d_type);
   struct stat status;

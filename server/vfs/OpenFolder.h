@@ -21,8 +21,6 @@ class OpenFolder {
   // The next entry but "." and ".."; null at the end, with the last error 0, and if reading fails.
   // It is valid until the next call.
   const dirent64* Next();
-  bool IsEmpty();  // only for a folder that was just opened
-  void Rewind();
   // The type of the entry itself, such as S_IFDIR; S_IFREG if the system can't tell.
   mode_t GetType(const dirent64& entry) const;
 

@@ -11,10 +11,10 @@
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/VFileStatus.h"
+#include "server/vfs/FileCalls.h"
 #include "server/vfs/FileCopy.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/NeededRights.h"
-#include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
@@ -25,7 +25,6 @@ VirtualFileSystem::TreeCopy::TreeCopy(VirtualFileSystem& files, const RealPath& 
       target_(to),
       options_(options),
       hasNameRules_(files.HasNameRules()),
-      owner_(geteuid()),
       user_(files.session_.GetUser()),
       umask_(user_->GetUmask().value_or(077)),
       keepsTimes_(!files.session_.GetConfig()->UseServerTimestampforSFTPUploads) {
@@ -37,26 +36,6 @@ VirtualFileSystem::TreeCopy::~TreeCopy() {
 }
 
 // ---- Directories. ----
-
-// The owner of a file that is created there. On some file systems it isn't the user who creates it.
-static uid_t FindOwnerOfNew(int folder) {
-  const std::string name = MakeFreeName("owner");
-  VFile file;
-  file.AttachDescriptor(
-      openat(folder, name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-  struct stat status;
-  const bool isKnown = file.IsOpen() && file.GetStatus(&status);
-  if (file.IsOpen()) Unlink(folder, name.c_str());
-  return isKnown ? status.st_uid : static_cast<uid_t>(-1);
-}
-
-// Before the new folder is open, another user may have replaced it with one of their own, to read
-// what is copied there, or with one that holds other files.
-bool VirtualFileSystem::TreeCopy::IsOurs(OpenFolder& made, const struct stat& status) const {
-  const bool isOwn =
-      status.st_uid == owner_ || status.st_uid == FindOwnerOfNew(made.GetDescriptor());
-  return isOwn && made.IsEmpty();
-}
 
 // Restricts the mode for a copied folder. If the source keeps the group or others out, so does the
 // copy, as the files in it rely on that. Who may write there depends on the new place.
@@ -75,43 +54,15 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, 
       mayCreate ? files_.CheckCharacters(place.path, msg::CreateDirectory) : Status(EACCES);
   if (status)
     status = Status::FromSystemResult(mkdirat(folder, name, CloseAs(source, folderMode_)) == 0);
-  if (status && options_.replaces) {
-    created_.push_back(place);
-  } else {
-    FireTrigger(TriggerEvent::FolderCreate, status, place);
-  }
+  FireTrigger(TriggerEvent::FolderCreate, status, place);
   if (!status) return status;
 
   struct stat opened;
   made.emplace(opener_.Open(folder, name, O_RDONLY | O_DIRECTORY, opened));
-  if (!*made) return Status::FromSystemResult(false);
-  return Status(IsOurs(*made, opened) ? 0 : EEXIST);
-}
-
-Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name, mode_t source) {
-  // If the folder passes on an access list, that counts instead of the umask.
-  const std::string path = "/proc/self/fd/" + std::to_string(folder);
-  const bool hasList = getxattr(path.c_str(), "system.posix_acl_default", nullptr, 0) > 0;
-  folderMode_ = hasList ? 0777 : 0777 & ~umask_;
-  const Status status = MakeDirectory(folder, name, source, target_, made_);
-  return status ? Status::FromSystemResult(fstat(made_->GetDescriptor(), &copy_) == 0) : status;
-}
-
-void VirtualFileSystem::TreeCopy::ReportFolders() const {
-  for (const RealPath& place : created_) FireTrigger(TriggerEvent::FolderCreate, {}, place);
-}
-
-void VirtualFileSystem::TreeCopy::Discard(int folder, const char* name) {
-  RemoveDirectoryTreeAt(folder, name);
+  return Status::FromSystemResult(static_cast<bool>(*made));
 }
 
 // ---- What they hold. ----
-
-Status VirtualFileSystem::TreeCopy::Fill(OpenFolder& source) {
-  SetPath(FindFolderPath(source.GetDescriptor()));
-  madePath_ = FindFolderPath(made_->GetDescriptor());
-  return CopyMembers(source, top_, made_->GetDescriptor(), target_);
-}
 
 Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, const RealPath& from,
                                                 int target, const RealPath& to) {
@@ -121,7 +72,6 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, const RealPa
   const std::string targetPath = madePath_.empty() ? madePath_ : madePath_ + GetPosition();
   return ForEach(source, [&](const char* name, mode_t type) {
     if (!LiesAt(target, targetPath)) return Status(msg::MovedWhileCopied);
-    if (IsFreeName(name)) return Status();
     if (type == S_IFDIR) return GoOnAfter(CopySubdirectory(folder, name, target));
     if (type != S_IFREG) return LeaveOut();
     return GoOnAfter(mayCopyFiles ? CopyFile(folder, name, target) : Status(EACCES));
@@ -143,15 +93,18 @@ Status VirtualFileSystem::TreeCopy::LeaveOut() {
   return {};
 }
 
+// For a member that couldn't be opened: another user may have deleted it meanwhile.
+static Status ExplainUnopened() {
+  return VGetLastError() == ENOENT ? Status() : Status::FromSystemResult(false);
+}
+
 Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* name, int target) {
   const RealPath from = GetPlace(), to = GetPlaceIn(target_);
   if (!files_.HasRights(from, root_right::kListDirectory)) return Status(EACCES);
   struct stat opened;
   OpenFolder source = Open(folder, name, opened);
   if (!source) return ExplainUnopened();
-  const bool isCopy =
-      IsSameFile(opened, copy_) && AreSameFolder(source.GetDescriptor(), made_->GetDescriptor());
-  if (isCopy) return {};
+  if (IsSameFile(opened, copy_)) return {};
   std::optional<OpenFolder> made;
   const Status status = MakeDirectory(target, name, opened.st_mode, to, made);
   return status ? CopyMembers(source, from, made->GetDescriptor(), to) : status;
@@ -172,7 +125,6 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   struct stat opened;
   source.AttachDescriptor(opener_.Open(folder, name, O_RDONLY, opened));
   if (!source.IsOpen()) return ExplainUnopened();
-  if (!S_ISREG(opened.st_mode)) return LeaveOut();
   const timespec times[] = {opened.st_atim, opened.st_mtim};
   const auto setTimes = [&](int file) {
     return !keepsTimes_ || IsSetIfOurs(futimens(file, times));
@@ -181,64 +133,74 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
                       files_.session_);
 }
 
-// For a member that couldn't be opened: another user may have deleted it meanwhile, or replaced it
-// by a link.
-Status VirtualFileSystem::TreeCopy::ExplainUnopened() {
-  const int error = VGetLastError();
-  if (error == ENOENT) return {};
-  return error == ELOOP || error == ENOTDIR ? LeaveOut() : Status(static_cast<uint32_t>(error));
+// ---- The whole. ----
+
+Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name, OpenFolder& source) {
+  struct stat status;
+  if (fstat(source.GetDescriptor(), &status) != 0) return Status::FromSystemResult(false);
+  // If the folder passes on an access list, that counts instead of the umask.
+  const std::string path = "/proc/self/fd/" + std::to_string(folder);
+  const bool hasList = getxattr(path.c_str(), "system.posix_acl_default", nullptr, 0) > 0;
+  folderMode_ = hasList ? 0777 : 0777 & ~umask_;
+  std::optional<OpenFolder> made;
+  const Status top = MakeDirectory(folder, name, status.st_mode, target_, made);
+  if (!top || !options_.isDeep) return top;
+
+  if (fstat(made->GetDescriptor(), &copy_) != 0) return Status::FromSystemResult(false);
+  SetPath(FindFolderPath(source.GetDescriptor()));
+  madePath_ = FindFolderPath(made->GetDescriptor());
+  return CopyMembers(source, top_, made->GetDescriptor(), target_);
 }
 
-// ---- The whole. ----
+// The old tree keeps its name until the new one is whole.
+Status VirtualFileSystem::TreeCopy::Replace(int folder, OpenFolder& source) {
+  const std::string made = MakeFreeName("copying");
+  Status status = Make(folder, made.c_str(), source);
+  if (status) status = firstFailure_;
+  if (status) {
+    const VString whole = VCombinePath(VGetDirectoryPart(target_.GetTarget()), made);
+    status = files_.ReplaceFolder(whole, target_, options_.mustBeEmpty);
+  }
+  if (!status) RemoveDirectoryTreeAt(folder, made.c_str());
+  return status;
+}
 
 Status VirtualFileSystem::TreeCopy::Run(VirtualFileSystem& files, const RealPath& from,
                                         const RealPath& to, const CopyOptions& options) {
   if (!files.IsLocal(from) || !files.AreServedTogether(from, to))
     return Status(msg::CallNotImplemented);
+  // The user must be allowed to delete the old tree, and to create the new one.
+  constexpr uint32_t kReplacing = root_right::kListDirectory | root_right::kDeleteFile |
+                                  root_right::kDeleteDirectory | root_right::kCreateFile;
+  if (options.replaces && (files.IsRootItself(to) || !files.HasRights(to, kReplacing))) {
+    return Status(EACCES);
+  }
+
   std::string native;
   if (!ToSystemPath(from.GetTarget(), native)) return Status::FromSystemResult(false);
   const auto open = GetOpener(GetLinkRule(files));
   OpenFolder source(open(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0));
-  struct stat opened;
-  if (!source || fstat(source.GetDescriptor(), &opened) != 0) {
-    return Status::FromSystemResult(false);
-  }
+  if (!source) return Status::FromSystemResult(false);
   const HeldName name(to.GetTarget(), GetLinkRule(files));
   if (!name) return Status::FromSystemResult(false);
 
-  if (options.replaces) {
-    // The user must be allowed to delete the old tree, and to create the new one.
-    constexpr uint32_t kReplacing = root_right::kListDirectory | root_right::kDeleteFile |
-                                    root_right::kDeleteDirectory | root_right::kCreateFile;
-    const bool isWithin = IsPathWithin(from.GetTarget(), to.GetTarget());
-    if (isWithin || files.IsRootItself(to) || !files.HasRights(to, kReplacing))
-      return Status(EACCES);
-  }
-
   files.session_.SettleUmask();
   TreeCopy copy(files, from, to, options);
-  // The old tree keeps its name until the new one is whole.
-  const std::string made = options.replaces ? MakeFreeName("copying") : name.GetBareName();
-  Status status = copy.Make(name.GetFolder(), made.c_str(), opened.st_mode);
-  if (status && options.isDeep) status = copy.Fill(source);
-  if (options.replaces) {
-    if (status) status = copy.firstFailure_;
-    if (status) {
-      const VString whole = VCombinePath(VGetDirectoryPart(to.GetTarget()), made);
-      status = files.ReplaceFolder(whole, to, options.mustBeEmpty);
-    }
-    if (status) {
-      copy.ReportFolders();
-    } else {
-      copy.Discard(name.GetFolder(), made.c_str());
-    }
-  }
+  const Status status = options.replaces
+                            ? copy.Replace(name.GetFolder(), source)
+                            : copy.Make(name.GetFolder(), name.GetBareName().c_str(), source);
   if (status) RunAsSelf([&] { files.LogChange(msg::Copied, from, &to); });
   return status;
 }
 
 Status VirtualFileSystem::CopyTree(const VString& from, const VString& to,
                                    const CopyOptions& options) {
+  // The source would be deleted with what it replaces.
+  if (options.replaces &&
+      (file_calls::LiesWithin(*this, from, to) || file_calls::LiesWithin(*this, to, from))) {
+    return Status(EACCES);
+  }
+
   Status status;
   WorkOn(from, Place::Existing, needed_rights::kReading.directory,
          [&](const Status& found, const RealPath& source) {

@@ -17,39 +17,28 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
            const CopyOptions& options);
   ~TreeCopy();
 
-  // Makes the top, as `name` in the folder where `to` leads. `source` is the mode of what is
-  // copied.
-  Status Make(int folder, const char* name, mode_t source);
-  // Then copies the members of the source. If some fail, the others are copied all the same. But
-  // the copy ends when another process moves one of its folders away: other rules may hold there.
-  Status Fill(OpenFolder& source);
-  // Runs the triggers for new folders. If the copy replaces something, the folders have their names
-  // only at the end.
-  void ReportFolders() const;
-  // Deletes what Make and Fill have made.
-  void Discard(int folder, const char* name);
+  // Makes the copy, as `name` in the folder where `to` leads. If some members fail, the others are
+  // copied all the same. But the copy ends when another process moves one of its folders away:
+  // other rules may hold there.
+  Status Make(int folder, const char* name, OpenFolder& source);
+  Status Replace(int folder, OpenFolder& source);  // if all members can be copied
 
   Status MakeDirectory(int folder, const char* name, mode_t source, const RealPath& place,
                        std::optional<OpenFolder>& made);
-  bool IsOurs(OpenFolder& made, const struct stat& status) const;
   Status CopyMembers(OpenFolder& source, const RealPath& from, int target, const RealPath& to);
   Status GoOnAfter(const Status& status);
   Status CopySubdirectory(int folder, const char* name, int target);
   Status CopyFile(int folder, const char* name, int target);
-  Status ExplainUnopened();
   Status LeaveOut();
 
   const RealPath target_;
   const CopyOptions& options_;
   const bool hasNameRules_;
-  const uid_t owner_;
   const UserPointer user_;
   const mode_t umask_;  // isn't in force meanwhile: files keep their modes
   mode_t folderMode_ = 0;
   const bool keepsTimes_;
-  std::optional<OpenFolder> made_;  // the top of the copy, which may lie in the source
-  struct stat copy_ = {};           // its status
-  Status firstFailure_;             // of a member
-  std::vector<RealPath> created_;
-  std::string madePath_;  // its path, as the system names it
+  struct stat copy_ = {};  // the top of the copy, which may lie in the source
+  std::string madePath_;   // its path, as the system names it
+  Status firstFailure_;    // of a member
 };

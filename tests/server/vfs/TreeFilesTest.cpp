@@ -4,7 +4,6 @@
 
 #include "Library/VUtils/messages/LastError.h"
 #include "server/vfs/OpenFolder.h"
-#include "tests/server/vfs/DiskCalls.h"
 #include "tests/server/vfs/RootsFixture.h"
 
 namespace fs = std::filesystem;
@@ -282,15 +281,6 @@ TEST_F(TreeFilesTest, ACopyIsNotWholeWhenItsSourceMovesMeanwhile) {
   waitpid(other, nullptr, 0);
 }
 
-TEST_F(TreeFilesTest, ACopyHasNothingThatIsBeingReplaced) {
-  for (const char* name : {"/d/.replaced-1798500000-2-3", "/d/.replaced-2026-12-29"}) {
-    fs::create_directory(folder / "docs" + name);
-  }
-  EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
-  EXPECT_FALSE(fs::exists(folder / "docs/new/.replaced-1798500000-2-3"));
-  EXPECT_TRUE(fs::exists(folder / "docs/new/.replaced-2026-12-29"));
-}
-
 TEST_F(TreeFilesTest, ACopyNeitherHoldsItselfNorDestroysItsSource) {
   EXPECT_EQ(Copy("/docs/d", "/docs/d/sub/copy"), 0u);
   EXPECT_EQ(Describe("docs/d/sub/copy"),
@@ -300,12 +290,4 @@ TEST_F(TreeFilesTest, ACopyNeitherHoldsItselfNorDestroysItsSource) {
   const std::string before = Describe("docs/d/sub");
   EXPECT_EQ(Copy("/docs/d/sub", "/docs/d", {.replaces = true}), EACCES);
   EXPECT_EQ(Describe("docs/d/sub"), before);
-}
-
-TEST_F(TreeFilesTest, ACopyHasTheFolderThatHasItsNumber) {
-  disk_calls::numbered = folder / "docs/d/sub";
-  disk_calls::alike = folder / "docs/new";
-  EXPECT_EQ(Copy("/docs/d", "/docs/new"), 0u);
-  disk_calls::numbered.clear();
-  EXPECT_TRUE(fs::exists(folder / "docs/new/sub/a"));
 }
