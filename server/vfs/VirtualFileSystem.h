@@ -253,7 +253,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
 
   // ---- What the user may do there. ----
   bool HasRights(const RealPath& at, uint32_t rights) const;
-  bool HasSameRights(const RealPath& at, std::optional<size_t> root) const;
   bool MayChangeAttributes(const RealPath& at) const;
   bool IsCommonRoot(const RealPath& at) const;
 

@@ -42,10 +42,7 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
   // As after a chdir(2), it stays this folder, even if another user changes the links that have led
   // to it.
   VString entered = directory;
-  RealPath shown;
-  const bool isEntered =
-      FindFolder(at, entered) && MapToRoot(entered, shown) && HasSameRights(at, shown.root);
-  defaultDirectory_ = isEntered ? entered : directory;
+  defaultDirectory_ = FindFolder(at, entered) ? entered : directory;
   return {};
 }
 

@@ -19,17 +19,6 @@ bool VirtualFileSystem::HasRights(const RealPath& at, uint32_t rights) const {
   });
 }
 
-// Whether the user has all the same rights if the folder is reached through `root`. A session
-// remembers its working directory by a path without links, which may lead through another root.
-bool VirtualFileSystem::HasSameRights(const RealPath& at, std::optional<size_t> root) const {
-  if (!root || at.root == root) return true;
-  const UserPointer user = session_.GetUser();
-  for (uint32_t right = 1; right & root_right::kAll; right <<= 1) {
-    if (HasRights(at, right) && !user->CheckAccess(roots_[*root].accessList, right)) return false;
-  }
-  return true;
-}
-
 bool VirtualFileSystem::MayChangeAttributes(const RealPath& at) const {
   return HasRights(at, root_right::kChangeAttributes) && !IsCommonRoot(at);
 }
