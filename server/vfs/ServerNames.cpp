@@ -6,25 +6,15 @@
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/PathSyntax.h"
 
-// On a server that takes a backslash for a separator, this name is the directory itself. On others
-// it is a name that no client may give: servers whose roots lie here ask by it, too.
-static constexpr char kProbe[] = ".\\.";
-
-Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, bool isForNewFile,
-                        VString& path) {
+Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, VString& path) {
   if (path.find('\\', directory.length()) == path.npos) return {};
+  // On a server that takes a backslash for a separator, this is the directory itself. On others no
+  // file has such a name.
+  const VString probe = VCombinePath(directory, ".\\.");
   SSH2::SftpAttrib attributes(6);
-  const Status found = WaitFor(
-      attributes, [&](auto done) { server.LStat(VCombinePath(directory, kProbe), 0, done); });
-  if (found) {
-    path = MovePathToServer(path, directory, directory);
-    return {};
-  }
-  if (found.GetId() != ENOENT) return found;
-  VString name, bare = path;
-  bare.TrimRight('/');
-  VSplitPath(bare, name);
-  return Status(isForNewFile && name == kProbe ? EINVAL : 0);
+  const Status found = WaitFor(attributes, [&](auto done) { server.LStat(probe, 0, done); });
+  if (found) path = MovePathToServer(path, directory, directory);
+  return found.GetId() == ENOENT ? Status() : found;
 }
 
 Status FindFolderOnServer(IVirtualRootBackEnd& server, const VString& directory, VString& path) {

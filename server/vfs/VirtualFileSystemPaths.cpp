@@ -71,10 +71,7 @@ Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& ba
 Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
   assert(isServing_);  // else the daemon would look, which may see more than the user
   if (!at.root) return {};
-  if (!IsLocal(at)) {
-    const bool isForNewFile = place == Place::New || place == Place::NewName;
-    return FindNameOnServer(GetBackEnd(at), GetRoot(at)->directory, isForNewFile, at.path);
-  }
+  if (!IsLocal(at)) return FindNameOnServer(GetBackEnd(at), GetRoot(at)->directory, at.path);
 
   // The name of a root itself lies outside the root, so a root is resolved like any folder.
   const bool isName = (place == Place::NameItself || place == Place::NewName) && !IsRootItself(at);

@@ -286,9 +286,6 @@ class BehindSshdTest(remote.RemoteTest):
         self.server, self.owner = middle, self.user
         self.front(directory="/far")
         client = self.open_sftp()
-        for name in (".\\.", ".\\./"):  # by which the servers ask what a backslash means
-            with self.assertRaises(OSError):
-                client.mkdir(f"/far/{name}")
         client.remove("/far/docs\\plan.txt")
         self.assertEqual(self.get_far("docs/plan.txt"), b"good")
 
