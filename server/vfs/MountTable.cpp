@@ -69,15 +69,6 @@ const MountTable::Mount* MountTable::FindNext(int parent, std::string_view path)
   return next;
 }
 
-std::optional<VString> MountTable::Move(const VString& path, const VString& from,
-                                        const VString& to) const {
-  std::string nativePath, nativeFrom;
-  if (!ToSystemPath(path, nativePath) || !ToSystemPath(from, nativeFrom)) return {};
-  const std::string location = Locate(nativePath), moved = Locate(nativeFrom);
-  if (!IsPathWithin(location, moved)) return {};
-  return MovePath(FromSystemPath(std::string_view(MovePath(location, moved, "/"))), "/", to);
-}
-
 bool MountTable::Reaches(const VString& path, const VString& directory) const {
   std::string nativePath, nativeDirectory;
   if (!ToSystemPath(path, nativePath) || !ToSystemPath(directory, nativeDirectory)) return false;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -15,8 +14,6 @@ class MountTable {
   // Whether a walk through `directory` reaches `path` by whatever mounts. Both are local paths with
   // their links resolved.
   bool Reaches(const VString& path, const VString& directory) const;
-  // The path after `from` has been renamed to `to`; nothing if it doesn't lie in `from`.
-  std::optional<VString> Move(const VString& path, const VString& from, const VString& to) const;
 
  private:
   static constexpr int kNone = -1;

@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/Paths.h"
+#include "server/vfs/LocalAccess.h"
 #include "server/vfs/PathSyntax.h"
-#include "server/vfs/PathWalk.h"
 #include "server/vfs/RootPath.h"
 
 // Relative paths on another server begin in the account's home.
@@ -57,11 +58,9 @@ bool RootReach::StaysInItsRoots(const VString& from, const VString& to) const {
 bool RootReach::PutsLinkOnWayToRoot(const VString& from, const VString& to) const {
   return std::ranges::any_of(roots_, [&](const Places& places) {
     return std::ranges::any_of(places, [&](const VString& place) {
-      const auto origin = mounts_->Move(place, to, from);  // what `place` will be by the rename
-      if (!origin) return false;
-      PathWalk walk(*origin);
-      // After ELOOP the walk has given up, and there may be a link further on.
-      return walk.FindLink() || walk.GetError() == ELOOP;
+      if (!IsPathWithin(place, to)) return false;
+      const HeldFile future(MovePath(place, to, from), Links::Refuse);
+      return !future && VGetLastError() == ELOOP;
     });
   });
 }

@@ -105,8 +105,7 @@ bool VirtualFileSystem::Move::IsAllowed() const {
   const VString &source = from_.GetTarget(), &target = to_.GetTarget();
   if (!mayLeave && !reach.StaysInItsRoots(source, target)) return false;
   // Another server would follow a link in the path of a root wherever it leads. Here,
-  // ResolveRootPath follows only the administrator's, but can't tell those of a user who works as
-  // root.
+  // ResolveRootPath follows only the administrator's, but can't tell whether a user has moved them.
   return AreLocal() ? !(mayHoldLink && reach.PutsLinkOnWayToRoot(source, target))
                     : !reach.IsOnWayToRoot(to_.path, isDirectory_);
 }

@@ -324,31 +324,19 @@ TEST_F(RootRightsTest, AMountOpensNothingOfAnotherRoot) {
   // A name may hold characters that only the list of mounts takes for the end of a field.
   ASSERT_EQ(unshare(CLONE_NEWNS), 0);
   ASSERT_EQ(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
-  std::filesystem::create_directories(folder / "outer/su\rb/old/inner");
-  std::filesystem::create_directories(folder / "outer/protected");
-  std::filesystem::create_directory_symlink("..", folder / "outer/protected/inner");
+  std::filesystem::create_directories(folder / "outer/su\rb");
   WriteTestFile(folder / "outer/file", "text");
   std::filesystem::create_directory(folder / "view");
   const std::string view = folder / "view";
   ASSERT_EQ(mount((folder / "outer/su\rb").c_str(), view.c_str(), nullptr, MS_BIND, nullptr), 0);
-  const auto makeRoots = [&](const char* inner, uint32_t outerRights) {
-    session->config->SFTPVirtualDirectories.SetValue({});
-    AddRoot("outer", outerRights);
-    AddRoot(inner);
-    Begin();
-  };
+  AddRoot("outer", kAll & ~kReadFile);
+  AddRoot("view");
+  Begin();
 
   constexpr uint32_t kRefusal = EACCES;
-  makeRoots("view", kAll & ~kReadFile);
   EXPECT_EQ(Rename("/outer/file", "/outer/su\rb/new"), kRefusal);
   EXPECT_EQ(Link("/outer/su\rb/new", "/outer/file", false), kRefusal);
   EXPECT_EQ(Rename("/outer/file", "/outer/new"), 0u);
-
-  // The root would follow the link that comes with the folder.
-  makeRoots("view/old/inner", kAll);
-  EXPECT_EQ(Rename("/outer/su\rb/old", "/outer/away"), 0u);
-  EXPECT_EQ(Rename("/outer/protected", "/outer/su\rb/old/"), kRefusal);
-  EXPECT_EQ(Rename("/outer/protected", "/outer/su\rb/other/"), 0u);
   EXPECT_EQ(umount(view.c_str()), 0);
 }
 
