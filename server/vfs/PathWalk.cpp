@@ -24,9 +24,6 @@ void PathWalk::SetTop(const VString& directory, Rule beginsAtTop) {
   if (!top_.ends_with('/')) top_ += '/';
 }
 
-// Only links lead through more names. A user can make forty that lead through tens of thousands.
-static constexpr int kMostNames = 512;
-
 std::string PathWalk::TakeName() {
   const std::string name = rest_.substr(0, rest_.find('/'));
   mustBeFolder_ = name.size() < rest_.size();
@@ -52,38 +49,32 @@ void PathWalk::Stop(const std::string& name, int error) {
 // long in a deep one. It is opened as a directory first, so that what is mounted on demand is
 // there.
 PathWalk::Held PathWalk::Open(const std::string& name) {
-  if (held_.empty()) {
+  if (!held_) {
     auto folder = std::make_unique<HeldFile>(FromSystemPath(folder_), Links::Refuse, O_DIRECTORY);
     if (!*folder) return folder;
-    held_.push_back(std::move(folder));
+    held_ = std::move(folder);
   }
-  auto opened = std::make_unique<HeldFile>(*held_.back(), name, O_DIRECTORY);
+  auto opened = std::make_unique<HeldFile>(*held_, name, O_DIRECTORY);
   if (*opened || (errno != ENOTDIR && errno != ELOOP)) return opened;
-  return std::make_unique<HeldFile>(*held_.back(), name);
+  return std::make_unique<HeldFile>(*held_, name);
 }
 
 // The system's own ".." would lead to wherever another process has moved the folder meanwhile.
 void PathWalk::GoUp() {
   if (folder_ == "/" || folder_ == top_) return;
   folder_.erase(folder_.rfind('/', folder_.size() - 2) + 1);
-  if (!held_.empty()) held_.pop_back();
+  held_.reset();
 }
 
 void PathWalk::GoDown(const std::string& name, Held opened) {
-  constexpr size_t kMostHeld = 16;
   folder_ += name + "/";
-  if (held_.size() == kMostHeld) held_.erase(held_.begin());
-  held_.push_back(std::move(opened));
+  held_ = std::move(opened);
 }
 
 bool PathWalk::FindLink() {
   while (error_ == 0 && !rest_.empty()) {
     const bool isFromHiddenLink = rest_.size() > restBehindHiddenLink_;
     const std::string name = TakeName();
-    if (++names_ > kMostNames) {
-      Stop(name, ELOOP);
-      return false;
-    }
     if (name.empty() || name == ".") continue;
     if (name == "..") {
       if (!isFromHiddenLink && !IsShown(folder_)) {
@@ -128,7 +119,7 @@ void PathWalk::FollowLink() {
   const bool beginsAtTop = beginsAtTop_ && beginsAtTop_(FromSystemPath(linkTarget_));
   if (linkTarget_[0] != '/') return;
   folder_ = beginsAtTop ? top_ : "/";
-  held_.clear();
+  held_.reset();
 }
 
 void PathWalk::FollowAll() {

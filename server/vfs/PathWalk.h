@@ -59,9 +59,9 @@ class PathWalk {
   bool mustBeFolder_ = false;  // a "/" stands behind the name that was taken
   std::string linkTarget_;
   struct stat link_ = {};
-  std::vector<Held> held_;  // the folders on the way, as far as they are open
+  Held held_;  // the folder that was reached, if it is open
   std::vector<FollowedLink> followed_;
-  int names_ = 0, links_ = 0, error_ = 0;
+  int links_ = 0, error_ = 0;
   // The size of rest_ behind the text of a link that lies in a hidden directory.
   size_t restBehindHiddenLink_ = std::string::npos;
 };

@@ -491,23 +491,6 @@ TEST_F(RootRightsTest, NoLinkLeadsOutAndBack) {
   umask(mask);
 }
 
-// A listing looks at each entry, and one such path would take it too long.
-TEST_F(RootRightsTest, NoPathLeadsThroughTensOfThousandsOfNames) {
-  MakeTrees(kAll);
-  std::string detour;
-  for (int i = 0; i < 200; ++i) detour += "empty/../";
-  std::filesystem::create_symlink("file", folder / "open/0");
-  for (int i = 1; i <= 10; ++i) {
-    std::filesystem::create_symlink(detour + std::to_string(i - 1),
-                                    folder / ("open/" + std::to_string(i)));
-  }
-  const auto stat = [&](const char* path) {
-    return Run([&](auto done) { files->Stat(path, 0, done); });
-  };
-  EXPECT_EQ(stat("/open/1"), 0u);
-  EXPECT_EQ(stat("/open/10"), static_cast<uint32_t>(ELOOP));
-}
-
 // Internal users share the account that owns the folder.
 TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   MakeTrees(kAll);
