@@ -147,7 +147,7 @@ void FtpCommandProcessor::ProcessMlst() {
   const Status status = file_calls::Stat(GetFiles(), path, attributes);
   if (!status) return ReplyFailure(status, msg::FtpMlstFailed);
   VString name = path;
-  if (path == ".") (void)file_calls::Realpath(GetFiles(), name);
+  if (path == ".") (void)file_calls::FindCanonicalPath(GetFiles(), name);
   const VString entry = FormatFactEntry(facts_, attributes, name);
   ReplyLines(msg::FtpFacts, {VString(" ") + encoding_.ShowPath(entry)});
 }

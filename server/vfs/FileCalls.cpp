@@ -40,9 +40,9 @@ Status SetStat(VirtualFileSystem& files, std::string_view path,
   return WaitFor([&](auto done) { files.SetStat(VString(path), attributes, done); });
 }
 
-Status Realpath(VirtualFileSystem& files, VString& path) {
+Status FindCanonicalPath(VirtualFileSystem& files, VString& path) {
   VirtualFileSystem::CanonicalPath canonical;
-  const Status status = WaitFor(canonical, [&](auto done) { files.Realpath(path, done); });
+  const Status status = WaitFor(canonical, [&](auto done) { files.FindCanonicalPath(path, done); });
   if (status) path = canonical.path;
   return status;
 }
@@ -123,14 +123,14 @@ Status DeleteFile(VirtualFileSystem& files, std::string_view path, std::wstring&
 }
 
 VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at) {
-  if (files.IsRemoteRoot(at.root)) (void)files.FindCanonicalPath(at);  // a missing name stays
+  if (files.IsRemoteRoot(at.root)) (void)files.FollowOnBackEnd(at);  // a missing name stays
   if (at.root) return at.GetTarget();
   // For an unrestricted user the file system hasn't followed the links. The last name may be
   // missing.
   VString name, folder = at.path;
-  if (Realpath(files, folder)) return folder;
+  if (FindCanonicalPath(files, folder)) return folder;
   folder = VSplitPath(at.path, name);
-  return Realpath(files, folder) ? VCombinePath(folder, name) : at.path;
+  return FindCanonicalPath(files, folder) ? VCombinePath(folder, name) : at.path;
 }
 
 bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path) {

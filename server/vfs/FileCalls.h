@@ -16,7 +16,7 @@ std::string ToClient(std::string_view path);
 Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes);
 Status LStat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes);
 Status SetStat(VirtualFileSystem& files, std::string_view path, const SSH2::SftpAttrib& attributes);
-Status Realpath(VirtualFileSystem& files, VString& path);
+Status FindCanonicalPath(VirtualFileSystem& files, VString& path);
 // Also on servers that describe a link's target in its place.
 bool IsLink(VirtualFileSystem& files, std::string_view path);
 Status CreateDirectory(VirtualFileSystem& files, std::string_view path,

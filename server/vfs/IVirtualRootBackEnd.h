@@ -25,6 +25,8 @@ struct OpenRequest {
   std::function<void(IFileHandle&)> whenOpen = {};
 };
 
+// The bits of SFTP's rename request. With kNative the system's own rename decides, which replaces
+// files and empty directories.
 namespace rename_flag {
 enum : uint32_t { kOverwrite = 0x1, kAtomic = 0x2, kNative = 0x4 };
 }

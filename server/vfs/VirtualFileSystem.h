@@ -88,14 +88,15 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   VString DescribePlace(const RealPath& at) const;  // as the log shows it
   bool IsRootItself(const RealPath& at) const;
   bool IsTopDirectory(const VString& path) const;  // "/" above the roots, which lists them
+  // The client path without links, as clients ask for it by SFTP's REALPATH.
   struct CanonicalPath {
     VString path;
     std::optional<SSH2::SftpAttrib> attributes;
   };
-  void Realpath(const VString& path, Completion<CanonicalPath> done);
+  void FindCanonicalPath(const VString& path, Completion<CanonicalPath> done);
   // For a directory that the server proposes: replaces `path` with its client path, if the user is
   // unrestricted and can list it.
-  Status CheckRealPath(VString& path, SSH2::SftpAttrib& attributes);
+  Status OfferDirectory(VString& path, SSH2::SftpAttrib& attributes);
   // These make a client path absolute and remove "." and "..". Only folders from which ".." leads
   // up need exist.
   Status MakeAbsoluteClientPath(VString& path) const;
@@ -159,7 +160,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   uint32_t GetAttributeVersion() const { return attributeVersion_; }
   VString GetRootPath(size_t root) const;  // the client path of one of GetRoots()
   // Replaces `at.path` with where its links lead; asks for no right of the root.
-  Status FindCanonicalPath(RealPath& at) const;
+  Status FollowOnBackEnd(RealPath& at) const;
   // Uses the preferred root if that holds the path, else the first one that does.
   Status RealToClientPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
   // Whether a file may get the last name of `path`. `operation` is the message that names what is
@@ -267,7 +268,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status FindParents(VString& clientPath, const VString& base, Place place) const;
   Status GoUp(VString& virtualPath) const;
   Status FindFolder(RealPath& at, VString& virtualPath) const;
-  static Status Canonicalize(const VString& path, VString& out);
+  static Status FollowAllLinks(const VString& path, VString& out);
   Status RealToVirtualPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
   VString ToClientPath(VString virtualPath) const;
   Status GetParent(const VString& path, VString& parent) const;  // both are client paths

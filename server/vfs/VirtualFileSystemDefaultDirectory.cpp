@@ -33,7 +33,7 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
   if (isVirtual) {
     status = VirtualToRealPath(clientPath, at);
   } else if (!isUnrestricted_) {
-    status = FindCanonicalPath(at);
+    status = FollowOnBackEnd(at);
     directory = at.path;
     if (status) status = RealToVirtualPath(directory);
   }
@@ -60,7 +60,7 @@ void VirtualFileSystem::LogDefaultDirectory() const {
 
 // ---- Is it there? ----
 
-Status VirtualFileSystem::FindCanonicalPath(RealPath& at) const {
+Status VirtualFileSystem::FollowOnBackEnd(RealPath& at) const {
   CompletionWaiter waiter;
   std::optional<IVirtualRootBackEnd::Canonical> canonical;
   Status status = RunAsAccountOf(

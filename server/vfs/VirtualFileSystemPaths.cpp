@@ -280,7 +280,7 @@ Status VirtualFileSystem::FindFolder(RealPath& at, VString& path) const {
   const VirtualDirectory* const root = GetRoot(at);
   Status status;
   const Status reached = RunAsAccountOf(at, [&] {
-    status = root ? FollowLinks(at, Place::Existing) : Canonicalize(at.path, at.target);
+    status = root ? FollowLinks(at, Place::Existing) : FollowAllLinks(at.path, at.target);
     if (status && !IsLocal(at)) {
       status = FindFolderOnServer(*root->backEnd, root->directory, at.path);
     }
@@ -302,7 +302,7 @@ Status VirtualFileSystem::FindFolder(RealPath& at, VString& path) const {
   return Status(isShown ? 0 : ENOENT);
 }
 
-Status VirtualFileSystem::Canonicalize(const VString& path, VString& out) {
+Status VirtualFileSystem::FollowAllLinks(const VString& path, VString& out) {
   PathWalk walk(path);
   walk.FollowAll();
   if (walk.GetError() != 0) return Status(walk.GetError());
@@ -363,7 +363,7 @@ Status VirtualFileSystem::GetParent(const VString& path, VString& parent) const 
   return status;
 }
 
-void VirtualFileSystem::Realpath(const VString& path, Completion<CanonicalPath> done) {
+void VirtualFileSystem::FindCanonicalPath(const VString& path, Completion<CanonicalPath> done) {
   done = AnswerAsSelf(std::move(done));
   if (IsTopDirectory(path)) {
     return Stat(path, SSH2::sftp_attr::kSize, [done](const Status& status, auto attributes) {
@@ -394,13 +394,13 @@ void VirtualFileSystem::Realpath(const VString& path, Completion<CanonicalPath> 
          });
 }
 
-Status VirtualFileSystem::CheckRealPath(VString& path, SSH2::SftpAttrib& attributes) {
+Status VirtualFileSystem::OfferDirectory(VString& path, SSH2::SftpAttrib& attributes) {
   // A user with roots sees nothing outside them.
   if (!isUnrestricted_) return Status(ENOENT);
 
   CompletionWaiter canonicalizing;
   std::optional<CanonicalPath> canonical;
-  Realpath(path, canonicalizing.GetCompletion(canonical));
+  FindCanonicalPath(path, canonicalizing.GetCompletion(canonical));
   if (const Status status = canonicalizing.Wait(); !status) return status;
 
   CompletionWaiter opening;

@@ -112,7 +112,7 @@ Status SftpSubsystem::FindHome(const VUnicodeString& user, VString& path) {
   if (!VGetUserHomeDirectory(user.c_str(), home)) return Status(msg::SftpNoSuchUser);
   path = VUnicodeToUTF8(home);
   SftpAttrib attributes(version_);
-  return files_->CheckRealPath(path, attributes);
+  return files_->OfferDirectory(path, attributes);
 }
 
 void SftpSubsystem::AnswerHomeDirectory(uint32_t id, SSHPacket& request) {
@@ -155,7 +155,7 @@ void SftpSubsystem::AnswerCopyFile(uint32_t id, SSHPacket& request) {
 
 Status SftpSubsystem::FindTempFolder(VString& path, SftpAttrib& attributes) {
   path = "/tmp";
-  return files_->CheckRealPath(path, attributes);
+  return files_->OfferDirectory(path, attributes);
 }
 
 void SftpSubsystem::AnswerGetTempFolder(uint32_t id, SSHPacket&) {

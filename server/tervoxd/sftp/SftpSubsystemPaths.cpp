@@ -245,7 +245,7 @@ void SftpSubsystem::AnswerRealpath(uint32_t id, SSHPacket& request) {
 
     CompletionWaiter waiter;
     std::optional<VirtualFileSystem::CanonicalPath> canonical;
-    files_->Realpath(path, waiter.GetCompletion(canonical));
+    files_->FindCanonicalPath(path, waiter.GetCompletion(canonical));
     const Status status = waiter.Wait();
     if (!status && check == kAlways) return SendStatus(id, status);
     attributes = MakeUnknownAttributes(version_);

@@ -49,7 +49,7 @@ class LinkRacesTest : public RootsTest {
         {"lstat", [&] { files->LStat("d/file", 0, done); }},
         {"lstat folder/", [&] { files->LStat("d/tree/", 0, done); }},
         {"readlink", [&] { files->ReadLink("d/link", done); }},
-        {"realpath", [&] { files->Realpath("d/file", done); }},
+        {"realpath", [&] { files->FindCanonicalPath("d/file", done); }},
         {"statvfs", [&] { files->GetSpaceAvailable("d/file", done); }},
         {"opendir", [&] { files->OpenDirectory("d/tree", done); }},
     };

@@ -143,7 +143,7 @@ TEST_F(RootsTest, TellsCanonicalPathsAsTheClientSeesThem) {
                {"..", "/"},
                {"missing", nullptr}};
   for (const auto& test : cases) {
-    files->Realpath(test.path, [&](const Status& status, auto answer) {
+    files->FindCanonicalPath(test.path, [&](const Status& status, auto answer) {
       EXPECT_EQ(status.GetId(), test.canonical ? 0 : ENOENT) << test.path;
       if (!answer) return;
       EXPECT_EQ(std::string_view(answer->path), test.canonical);
@@ -163,7 +163,7 @@ TEST_F(RootsTest, TellsCanonicalPathsAsTheClientSeesThem) {
   EXPECT_EQ(files->ComposeClientPath(path, "").GetId(), 36u);
   SSH2::SftpAttrib attributes(6);
   path = "/tmp";
-  EXPECT_EQ(files->CheckRealPath(path, attributes).GetId(), ENOENT);
+  EXPECT_EQ(files->OfferDirectory(path, attributes).GetId(), ENOENT);
 }
 
 TEST_F(RootsTest, WhoeverIsUnrestrictedHasTheSystemsPaths) {
@@ -174,7 +174,7 @@ TEST_F(RootsTest, WhoeverIsUnrestrictedHasTheSystemsPaths) {
 
   VString path = (folder / "link/").c_str();
   SSH2::SftpAttrib attributes(6);
-  EXPECT_TRUE(files->CheckRealPath(path, attributes));
+  EXPECT_TRUE(files->OfferDirectory(path, attributes));
   EXPECT_EQ(path.c_str(), folder / "a");
   EXPECT_EQ(attributes.type, SSH2::SftpFileType::Directory);
 
@@ -235,8 +235,8 @@ TEST_F(RootsTest, ServesOtherNotationsOfRoots) {
   files->SetClientSyntax({.hasMultipleRoots = true});
   EXPECT_EQ(Write("other:/a", open_flag::kCreateNew), 0u);
   EXPECT_EQ(Run([&](auto done) { files->CreateLink("other:/link", "a", true, done); }), 0u);
-  files->Realpath("other:/link",
-                  [](const Status&, auto found) { EXPECT_EQ(found.value().path, "other:/a"); });
+  files->FindCanonicalPath(
+      "other:/link", [](const Status&, auto found) { EXPECT_EQ(found.value().path, "other:/a"); });
   EXPECT_TRUE(files->SetDefaultDirectory("/other", /*isVirtual=*/true));
   VString path;
   EXPECT_TRUE(files->GetDefaultDirectory(path));

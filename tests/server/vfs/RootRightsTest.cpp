@@ -104,7 +104,9 @@ class RootRightsTest : public RootsTest {
       {"read a link", kReadLink,
        [&](auto at) { return Run([&](auto done) { files->ReadLink(at + "link", done); }); }},
       {"realpath", kCanonicalizePath,
-       [&](auto at) { return Run([&](auto done) { files->Realpath(at + "link", done); }); }},
+       [&](auto at) {
+         return Run([&](auto done) { files->FindCanonicalPath(at + "link", done); });
+       }},
       {"free space", kReadFreeSpace,
        [&](auto at) { return Run([&](auto done) { files->GetSpaceAvailable(at, done); }); }},
       {"list", kListDirectory,
