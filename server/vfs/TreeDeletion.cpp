@@ -11,25 +11,11 @@
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-// What another user has deleted meanwhile is no failure. In the log many names share a record, as
-// one for each would take as long as the deletion. The caller logs the top.
+// What another user has deleted meanwhile is no failure.
 Status VirtualFileSystem::TreeDeletion::Report(TriggerEvent event, const Status& status) {
-  constexpr size_t kLongestRecord = 1000;
   if (status.GetId() == ENOENT) return {};
   FireTrigger(event, status, GetPlace());
-  if (!status || GetPosition().empty()) return status;
-  if (deleted_.size() + GetPosition().size() > kLongestRecord) LogDeleted();
-  deleted_ += deleted_.empty() ? "'" : ", '";
-  for (const char c : GetPosition().substr(1)) deleted_.append(c == '\'' ? 2 : 1, c);
-  deleted_ += "'";
   return status;
-}
-
-void VirtualFileSystem::TreeDeletion::LogDeleted() {
-  if (deleted_.empty()) return;
-  const RealPath names = {.path = FromSystemPath(deleted_), .root = top_.root, .target = {}};
-  RunAsSelf([&] { files_.LogChange(msg::MembersDeleted, top_, &names); });
-  deleted_.clear();
 }
 
 Status VirtualFileSystem::TreeDeletion::DeleteMembers(OpenFolder& directory) {

@@ -2,12 +2,11 @@
 
 #include "server/vfs/TreeWalk.h"
 
-// Deletes a directory with all that it holds, logs the members and fires their triggers. It ends at
-// the first failure. If another user has deleted a member meanwhile, that is no failure.
+// Deletes a directory with all that it holds, and fires the triggers of each member. It ends at the
+// first failure. If another user has deleted a member meanwhile, that is no failure.
 class VirtualFileSystem::TreeDeletion : private TreeWalk {
  public:
   TreeDeletion(VirtualFileSystem& files, const RealPath& top) : TreeWalk(files, top) {}
-  ~TreeDeletion() { LogDeleted(); }
 
   Status Run(int folder, const char* name);  // the top is `name` in that folder
   using TreeWalk::GetPosition;
@@ -16,7 +15,4 @@ class VirtualFileSystem::TreeDeletion : private TreeWalk {
   Status DeleteDirectory(int folder, const char* name);
   Status DeleteMembers(OpenFolder& directory);
   Status Report(TriggerEvent event, const Status& status);
-  void LogDeleted();
-
-  std::string deleted_;  // the names that aren't logged yet
 };

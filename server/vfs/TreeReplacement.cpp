@@ -59,15 +59,13 @@ Status VirtualFileSystem::ReplaceFolder(const VString& source, const RealPath& t
     return Status::FromSystemResult(false);
   }
 
-  const bool isDeleted =
-      Unlink(folder, aside.c_str()) == 0 || RemoveDirectoryTreeAt(folder, aside.c_str());
-  const Status deleted = Status::FromSystemResult(isDeleted);
-  if (deleted.GetId() == ENOENT) return {};  // nothing had the name
+  if (Unlink(folder, aside.c_str()) == 0 || RemoveDirectoryTreeAt(folder, aside.c_str())) return {};
+  const Status left = Status::FromSystemResult(false);
+  if (left.GetId() == ENOENT) return {};  // nothing had the name
   RunAsSelf([&] {
-    if (deleted) return LogChange(msg::EarlierDeleted, to);
     LogForSession(session_, topic::kFiles, msg::ReplacedTreeLeft, PathToText(destination),
                   PathToText(VCombinePath(VGetDirectoryPart(destination), aside)),
-                  deleted.GetReport().GetSingleLineTextTrimmed());
+                  left.GetReport().GetSingleLineTextTrimmed());
   });
   return {};
 }

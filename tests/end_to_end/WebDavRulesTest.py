@@ -60,7 +60,6 @@ class RulesTest(webdav.WebDavTest):
                           f"has accessed '{self.home}/d/a': 5 bytes uploaded",
                           f"renamed '{self.home}/d/a' --> '{self.home}/d/b'",
                           f"has accessed '{self.home}/d/b': 5 bytes downloaded",
-                          f"deleted from '{self.home}/d': 'b'",
                           f"deleted directory '{self.home}/d'"])
 
     def test_transfers_that_are_cut_off(self):

@@ -300,12 +300,9 @@ TEST_F(NamespaceTest, TheLogTellsWhoChangedWhat) {
   EXPECT_TRUE(files->CopyTree("/docs/b", "/docs/c", {}));
   EXPECT_EQ(take(), "00007: bob copied '/docs/b' --> '/docs/c'");
   EXPECT_TRUE(files->CopyTree("/docs/b", "/docs/c", {.replaces = true}));
-  EXPECT_TRUE(take().starts_with("00007: bob deleted the earlier '/docs/c'"));
-  std::filesystem::rename(folder / "docs/c/file", folder / "docs/c/a', 'b");
+  EXPECT_EQ(take(), "00007: bob copied '/docs/b' --> '/docs/c'");
   EXPECT_TRUE(files->DeleteTree("/docs/c", failed));
-  const std::string deletion = take();
-  EXPECT_TRUE(deletion.starts_with("00007: bob deleted from '/docs/c': 'a'', ''b'")) << deletion;
-  EXPECT_TRUE(deletion.ends_with("00007: bob deleted directory '/docs/c'")) << deletion;
+  EXPECT_EQ(take(), "00007: bob deleted directory '/docs/c'");
   const auto link = [&](auto done) {
     files->CreateLink("/docs/b/two", "/docs/b/file", /*symbolic=*/false, done);
   };
