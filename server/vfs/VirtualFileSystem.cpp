@@ -20,7 +20,7 @@ const wchar_t* VirtualFileSystem::GetProtocolName() const {
 }
 
 void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights, const Work& work,
-                               ImpersonationPolicy policy, const Attempt& attempt) const {
+                               const Attempt& attempt) const {
   RealPath at;
   const auto checkAndWork = [&] {
     if (attempt && attempt(at)) return;
@@ -32,23 +32,20 @@ void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights
     work(at.isNew && place == Place::Existing ? Status(ENOENT) : Status(), at);
   };
   Status status = MapToRoot(path, at, place);
-  if (status) status = RunAsAccountOf(at, std::ref(checkAndWork), policy);
+  if (status) status = RunAsAccountOf(at, std::ref(checkAndWork));
   if (!status) work(status, {path});
 }
 
-Status VirtualFileSystem::RunAsAccountOf(const RealPath& at, const std::function<void()>& work,
-                                         ImpersonationPolicy policy) const {
+Status VirtualFileSystem::RunAsAccountOf(const RealPath& at,
+                                         const std::function<void()>& work) const {
   const UserPointer user = session_.GetUser();
-  const bool isKnown = user && user->Exists();
-  if (!isKnown && policy == ImpersonationPolicy::AsUser) return Status(EACCES);
+  if (!user || !user->Exists()) return Status(EACCES);
 
   const bool isNested = std::exchange(isServing_, true);
-  if (!IsLocal(at)) {
-    RunAsSelf(work);
-  } else if (isKnown && policy != ImpersonationPolicy::InForce) {
+  if (IsLocal(at)) {
     RunFileOperation(*user, work);
   } else {
-    work();
+    RunAsSelf(work);
   }
   if (isNested) return {};
 

@@ -12,13 +12,6 @@ class PathWalk;
 class TriggerSubstitutions;
 class VirtualFileSystemUnix;
 
-// The identity in which a path is resolved.
-enum class ImpersonationPolicy {
-  AsUser,         // fails with EACCES when the session's user has no account
-  InForce,        // the caller's
-  AsUserIfKnown,  // the user's if there is an account, else the caller's
-};
-
 // The server's files as one session sees them: its virtual roots side by side in "/", or the whole
 // file system for an unrestricted user. Every protocol reaches files through this class, which maps
 // client paths to real ones, checks the root's access list and makes the system calls as the user.
@@ -82,9 +75,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // The last name need not exist. The virtual top directory "/" fails with msg::NoRealPath.
   // `rights` are bits of root_right; a user who lacks one there gets EACCES.
   Status VirtualToRealPath(const VString& path, RealPath& out, uint32_t rights = 0) const;
-  // No program names another identity than the user's yet.
-  Status VirtualToRealPath(ImpersonationPolicy policy, const VString& path, RealPath& out,
-                           uint32_t rights = 0) const;
   VString DescribePlace(const RealPath& at) const;  // as the log shows it
   bool IsRootItself(const RealPath& at) const;
   bool IsTopDirectory(const VString& path) const;  // "/" above the roots, which lists them
@@ -212,12 +202,10 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Called first, with the path as it is. Where it answers true, all is done.
   using Attempt = std::function<bool(const RealPath&)>;
   void WorkOn(const VString& path, Place place, uint32_t rights, const Work& work,
-              ImpersonationPolicy policy = ImpersonationPolicy::AsUser,
               const Attempt& attempt = {}) const;
   // Runs `work` as the user; for a remote root, as the daemon. Fails without running it when the
   // user has no account.
-  Status RunAsAccountOf(const RealPath& at, const std::function<void()>& work,
-                        ImpersonationPolicy policy = ImpersonationPolicy::AsUser) const;
+  Status RunAsAccountOf(const RealPath& at, const std::function<void()>& work) const;
   // Wraps a completion so that it runs as the daemon, and retains the file system until then. One
   // that is called within RunAsAccountOf is deferred until that ends, which saves two identity
   // switches.

@@ -53,7 +53,6 @@ void VirtualFileSystem::CreateFile(const VString& path, OpenRequest request,
         const bool isMissing = isCreating && found.GetId() == ENOENT;
         done(isMissing ? ExplainMissing(path) : found, {});
       },
-      ImpersonationPolicy::AsUser,
       [&](const RealPath& at) { return TryToOpen(at, request, done); });
 }
 

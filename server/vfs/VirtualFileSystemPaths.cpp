@@ -198,18 +198,12 @@ bool VirtualFileSystem::IsShown(std::string_view directory) const {
 
 Status VirtualFileSystem::VirtualToRealPath(const VString& path, RealPath& out,
                                             uint32_t rights) const {
-  return VirtualToRealPath(ImpersonationPolicy::AsUser, path, out, rights);
-}
-
-Status VirtualFileSystem::VirtualToRealPath(ImpersonationPolicy policy, const VString& path,
-                                            RealPath& out, uint32_t rights) const {
   if (IsTopDirectory(path)) return Status(msg::NoRealPath);
   Status status;
-  const auto keep = [&](const Status& found, const RealPath& at) {
+  WorkOn(path, Place::Any, rights, [&](const Status& found, const RealPath& at) {
     status = found;
     if (found) out = at;
-  };
-  WorkOn(path, Place::Any, rights, keep, policy);
+  });
   return status;
 }
 

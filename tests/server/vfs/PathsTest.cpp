@@ -255,26 +255,17 @@ TEST_F(RootsTest, NetworkPathsNeedTheirDuplicateSeparator) {
   }
 }
 
-TEST_F(RootsTest, ResolvesInTheIdentityThatIsAskedFor) {
-  using enum ImpersonationPolicy;
+TEST_F(RootsTest, ResolvesInTheUsersIdentity) {
   AddRoot("docs");
   Begin();
   WriteTestFile(folder / "docs/file", "text");
   std::filesystem::permissions(folder / "docs", std::filesystem::perms::owner_all);
-  listedUser->uid = 54321;
-  const struct {
-    bool exists;
-    ImpersonationPolicy policy;
-    uint32_t error;
-  } cases[] = {{true, AsUser, EACCES},
-               {true, AsUserIfKnown, EACCES},
-               {true, InForce, 0},
-               {false, AsUser, EACCES},
-               {false, AsUserIfKnown, 0}};
   VirtualFileSystem::RealPath at;
-  for (const auto& [exists, policy, error] : cases) {
+  EXPECT_TRUE(files->VirtualToRealPath("file", at));
+  listedUser->uid = 54321;
+  for (const bool exists : {true, false}) {
     listedUser->exists = exists;
-    EXPECT_EQ(files->VirtualToRealPath(policy, "file", at).GetId(), error);
+    EXPECT_EQ(files->VirtualToRealPath("file", at).GetId(), EACCES);
   }
   EXPECT_EQ(Run([&](auto done) { files->DeleteFile("file", done); }), EACCES);
 }
