@@ -45,17 +45,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsRestrictedToHome() const;
   const std::vector<VirtualDirectory>& GetRoots() const { return roots_; }
   bool IsRemoteRoot(std::optional<size_t> root) const;
-  // A snapshot of the set-up, which another file system of the same user can start from. No program
-  // uses this yet.
-  struct RootSet {
-    bool isUnrestricted;
-    VString defaultDirectory;
-    Protocol protocol;
-    std::vector<VirtualDirectory> roots;
-    VString top;
-  };
-  RootSet GetRootSet() const;
-  void CopyRootsFrom(const RootSet& saved);
 
   // As a client path. Fails with ENAMETOOLONG if there is none.
   Status GetDefaultDirectory(VString& path) const;
@@ -278,7 +267,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void ListVolumes(const Completion<Volumes>& done) const;
   Status ShowVolume(VVolumeIterator::VolumeInformation& volume) const;
 
-  void AttachBackEnd(VirtualDirectory& root);
   void DropRoots();
   Status TryToEnter(const RealPath& at) const;
   Status TryToList(const RealPath& at) const;

@@ -165,7 +165,8 @@ bool VirtualFileSystem::RootSetup::Add(const VirtualRoot& root) {
   const VFileTime start = VGetMonotonicTime();
   const UserPointer user = session_.GetUser();
   VirtualDirectory directory = MakeVirtualDirectory(root, *user);
-  files_.AttachBackEnd(directory);
+  directory.backEnd =
+      directory.isLocal ? files_.localFiles_.Get() : CreateRemoteBackEnd(files_, directory).Get();
 
   const auto describe = [&](uint32_t id, const VUnicodeString& whom) {
     const VUnicodeString alias = root.alias.IsEmpty() ? L"<home-dir>" : root.alias;
@@ -251,26 +252,6 @@ void VirtualFileSystem::RootSetup::CreatePersonalDirectory(const VirtualRoot& ro
   LogForSession(session_, topic::kFiles, outcome);
 }
 
-void VirtualFileSystem::AttachBackEnd(VirtualDirectory& root) {
-  root.backEnd = root.isLocal ? localFiles_.Get() : CreateRemoteBackEnd(*this, root).Get();
-}
-
 void VirtualFileSystem::DropRoots() {
   for (const VirtualDirectory& root : std::exchange(roots_, {})) root.backEnd->Disconnect();
-}
-
-// ---- For a session that goes on in another one. ----
-
-VirtualFileSystem::RootSet VirtualFileSystem::GetRootSet() const {
-  return {isUnrestricted_, defaultDirectory_, protocol_, roots_, top_};
-}
-
-void VirtualFileSystem::CopyRootsFrom(const RootSet& saved) {
-  isUnrestricted_ = saved.isUnrestricted;
-  defaultDirectory_ = saved.defaultDirectory;
-  protocol_ = saved.protocol;
-  DropRoots();
-  roots_ = saved.roots;
-  top_ = saved.top;
-  for (VirtualDirectory& root : roots_) AttachBackEnd(root);  // the saved ones end with their owner
 }

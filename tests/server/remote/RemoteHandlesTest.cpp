@@ -70,12 +70,6 @@ class RemoteHandlesTest : public testing::Test {
   ScriptedSftp s{3, "", {.requestedVersion = "", .sendsOwnRequests = false}, &GetRemoteLoop()};
 };
 
-TEST_F(RemoteHandlesTest, ACopyOfTheRootsHasItsOwnConnection) {
-  const auto copy = MakeObject<VirtualFileSystem>(*session, VirtualFileSystem::Protocol::Sftp);
-  copy->CopyRootsFrom(files->GetRootSet());
-  EXPECT_NE(copy->GetRoots().at(0).backEnd.Get(), files->GetRoots().at(0).backEnd.Get());
-}
-
 TEST_F(RemoteHandlesTest, ShortAnswersLeaveNoGap) {
   const std::string contents = "0123456789abcdefghij";
   const auto file = Open(file_access::kReadData);

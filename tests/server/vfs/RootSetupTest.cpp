@@ -272,17 +272,6 @@ TEST_F(RootSetupTest, ADefaultDirectoryCanBeEntered) {
   }
 }
 
-TEST_F(RootSetupTest, AnotherFileSystemTakesThemOver) {
-  SetUpRoots(
-      "SFTPVirtualDirectories { Alias \"docs\" { Directory \"DIR/docs\" AllowUsers{*:home} } }");
-  const auto saved = files_->GetRootSet();
-  files_ = MakeObject<VirtualFileSystem>(*session_, VirtualFileSystem::Protocol::Sftp);
-  EXPECT_FALSE(files_->IsReady());
-  files_->CopyRootsFrom(saved);
-  EXPECT_EQ(GetDefaultDirectory(), "/docs");
-  EXPECT_TRUE(files_->SetDefaultDirectory("/docs", /*isVirtual=*/true));  // which opens the root
-}
-
 }  // namespace
 
 TEST_F(RootSetupTest, AnUnrestrictedUserGetsHisPersonalDirectoryToo) {
