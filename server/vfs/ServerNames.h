@@ -8,6 +8,3 @@
 //
 // Without a backslash this does nothing, else it waits for the server's answer.
 Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, VString& path);
-
-// Replaces the path of a folder in the root's `directory` with the one that has no links.
-Status FindFolderOnServer(IVirtualRootBackEnd& server, const VString& directory, VString& path);

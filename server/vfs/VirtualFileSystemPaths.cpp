@@ -237,7 +237,8 @@ Status VirtualFileSystem::ExplainMissing(const VString& path) const {
 // ---- ".." ----
 
 // Removes ".." behind a name. «link/..» is the folder above the one to which the link leads, as for
-// the system. Only ".." at the beginning of a relative path shortens the base as text.
+// the system. But ".." at the beginning of a relative path, and in a remote root, shortens the path
+// as text.
 Status VirtualFileSystem::FindParents(VString& path, const VString& base, Place place) const {
   if (syntax_.hasMultipleRoots || syntax_.hasNetworkPaths) return {};
   std::string_view folder, rest;
@@ -268,23 +269,16 @@ Status VirtualFileSystem::GoUp(VString& path) const {
   return status;
 }
 
-// Replaces the virtual path of a folder with the one without links. Outside the roots it looks
-// missing.
+// Replaces the virtual path of a local folder with the one without links. Outside the roots it
+// looks missing.
 Status VirtualFileSystem::FindFolder(RealPath& at, VString& path) const {
-  const VirtualDirectory* const root = GetRoot(at);
+  if (!IsLocal(at)) return {};
   Status status;
   const Status reached = RunAsAccountOf(at, [&] {
-    status = root ? FollowLinks(at, Place::Existing) : FollowAllLinks(at.path, at.target);
-    if (status && !IsLocal(at)) {
-      status = FindFolderOnServer(*root->backEnd, root->directory, at.path);
-    }
+    status = at.root ? FollowLinks(at, Place::Existing) : FollowAllLinks(at.path, at.target);
   });
   if (!reached || !status) return reached ? status : reached;
   if (at.isNew) return Status(ENOENT);
-  if (!IsLocal(at)) {
-    path = MovePath(at.path, root->directory, root->virtualPath);
-    return {};
-  }
 
   // Most paths hold no link.
   if (at.target + VString("/") == at.path) return {};

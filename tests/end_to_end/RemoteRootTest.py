@@ -364,20 +364,6 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(os.readlink(f"{self.far}/absolute"), f"{self.far}/file")
         self.assertRaises(OSError, client.readlink, "/far/out")
 
-    def test_way_up_from_a_link(self):
-        run(f"""su {self.owner.name} -c 'set -e; mkdir -p app releases/7
-            ln -s ../releases/7 app/current; echo app > app/conf'""", cwd=self.far)
-        self.front()
-        client = self.open_sftp()
-        with client.open("/far/app/current/../conf", "w") as file:
-            file.write("new")
-        self.assertEqual(self.get_far("releases/conf"), b"new")
-        self.assertEqual(client.normalize("/far/app/current/.."), "/far/releases")
-        self.assertEqual(client.listdir("/far/app/current/../../app/../releases/7/../../.."),
-                         client.listdir("/"))
-        for path in "/far/app/missing/../conf", "/far/app/conf/../conf":
-            self.assertRaises(OSError, client.stat, path)
-
     def test_no_link_leads_out(self):
         run(f"""su {self.owner.name} -c 'set -e; mkdir ../out a a/b; echo secret > ../out/file
             echo text > file; echo old > old.exe; ln -s old.exe old
