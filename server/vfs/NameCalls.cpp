@@ -71,14 +71,10 @@ int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLin
   return errno == ENOENT ? Rename(from, to) : -1;
 }
 
-bool LetsGo(int folder, const struct stat& file) {
-  struct statx found;
-  if (statx(folder, "", AT_EMPTY_PATH, STATX_MODE | STATX_UID, &found) != 0) return false;
+bool MayRemove(const struct stat& folder, const struct stat& file) {
   const uid_t user = geteuid();
-  const bool isOwn = user == 0 || user == found.stx_uid || user == file.st_uid;
-  if ((!(found.stx_mode & S_ISVTX) || isOwn) && !(found.stx_attributes & STATX_ATTR_APPEND)) {
-    return true;
-  }
+  const bool isOwn = user == 0 || user == folder.st_uid || user == file.st_uid;
+  if (isOwn || !(folder.st_mode & S_ISVTX)) return true;
   errno = EPERM;
   return false;
 }

@@ -21,9 +21,9 @@ int RenameSettingAside(const HeldName& from, const HeldName& to, const std::stri
 // A link isn't followed.
 int StatName(const HeldName& name, struct stat& status);
 
-// Whether the user may remove the file from the folder: not another user's from a sticky one, and
-// none from one that can only be added to. False with EPERM.
-bool LetsGo(int folder, const struct stat& file);
+// Whether the user may remove the file from the folder, if they may write there: not another user's
+// from a sticky one. False with EPERM.
+bool MayRemove(const struct stat& folder, const struct stat& file);
 
 // Makes a name for a file that is set aside and may be left there. No other process and no later
 // call makes the same, though the system uses process numbers again.

@@ -25,13 +25,10 @@ static bool CanEmpty(int parent, const char* name) {
   const int descriptor = folder.GetDescriptor();
   struct stat status, member;
   if (fstat(descriptor, &status) != 0) return false;
-  const uid_t user = geteuid();
-  const bool hasOwnOnly = (status.st_mode & S_ISVTX) && user != 0 && status.st_uid != user;
   while (const dirent64* const entry = folder.Next()) {
-    if (faccessat(descriptor, ".", W_OK | X_OK, AT_EACCESS) != 0) return false;
-    if (fstatat(descriptor, entry->d_name, &member, AT_SYMLINK_NOFOLLOW) != 0) return false;
-    if (hasOwnOnly && member.st_uid != user) {
-      VSetLastError(EPERM);
+    if (faccessat(descriptor, ".", W_OK | X_OK, AT_EACCESS) != 0 ||
+        fstatat(descriptor, entry->d_name, &member, AT_SYMLINK_NOFOLLOW) != 0 ||
+        !MayRemove(status, member)) {
       return false;
     }
     if (S_ISDIR(member.st_mode) && !CanEmpty(descriptor, entry->d_name)) return false;

@@ -81,7 +81,9 @@ static Status GiveName(const HeldName& name, const std::string& made) {
 // `replaced` no name.
 static Status MakeNewFile(const VFile& old, VFile& made, ReplacedFile& replaced) {
   const HeldName& name = replaced.name.emplace(FindPresentPath(old), Links::Refuse);
-  if (!name || !old.GetStatus(&replaced.status) || !LetsGo(name.GetFolder(), replaced.status)) {
+  struct stat folder;
+  if (!name || fstat(name.GetFolder(), &folder) != 0 || !old.GetStatus(&replaced.status) ||
+      !MayRemove(folder, replaced.status)) {
     return Status::FromSystemResult(false);
   }
   const int flags = O_RDWR | O_CLOEXEC | (fcntl(old.GetDescriptor(), F_GETFL) & O_APPEND);
