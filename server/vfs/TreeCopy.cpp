@@ -47,8 +47,8 @@ static mode_t CloseAs(mode_t source, mode_t mode) {
 }
 
 Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, mode_t source,
-                                                  const RealPath& place,
                                                   std::optional<OpenFolder>& made) {
+  const RealPath place = GetPlaceIn(target_);
   const bool mayCreate = files_.HasRights(place, root_right::kCreateDirectory);
   Status status =
       mayCreate ? files_.CheckCharacters(place.path, msg::CreateDirectory) : Status(EACCES);
@@ -64,11 +64,11 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, 
 
 // ---- What they hold. ----
 
-Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, const RealPath& from,
-                                                int target, const RealPath& to) {
+Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) {
+  constexpr uint32_t kWriting = root_right::kCreateFile | root_right::kWriteFile;
   const int folder = source.GetDescriptor();
-  const bool mayCopyFiles = files_.HasRights(from, root_right::kReadFile) &&
-                            files_.HasRights(to, root_right::kCreateFile | root_right::kWriteFile);
+  const bool mayCopyFiles = files_.HasRights(GetPlace(), root_right::kReadFile) &&
+                            files_.HasRights(GetPlaceIn(target_), kWriting);
   const std::string targetPath = madePath_.empty() ? madePath_ : madePath_ + GetPosition();
   return ForEach(source, [&](const char* name, mode_t type) {
     if (!LiesAt(target, targetPath)) return Status(msg::MovedWhileCopied);
@@ -99,15 +99,14 @@ static Status ExplainUnopened() {
 }
 
 Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* name, int target) {
-  const RealPath from = GetPlace(), to = GetPlaceIn(target_);
-  if (!files_.HasRights(from, root_right::kListDirectory)) return Status(EACCES);
+  if (!files_.HasRights(GetPlace(), root_right::kListDirectory)) return Status(EACCES);
   struct stat opened;
   OpenFolder source = Open(folder, name, opened);
   if (!source) return ExplainUnopened();
   if (IsSameFile(opened, copy_)) return {};
   std::optional<OpenFolder> made;
-  const Status status = MakeDirectory(target, name, opened.st_mode, to, made);
-  return status ? CopyMembers(source, from, made->GetDescriptor(), to) : status;
+  const Status status = MakeDirectory(target, name, opened.st_mode, made);
+  return status ? CopyMembers(source, made->GetDescriptor()) : status;
 }
 
 // On some file systems all files belong to one user, and times can't be set. There the copy keeps
@@ -143,13 +142,13 @@ Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name, OpenFolde
   const bool hasList = getxattr(path.c_str(), "system.posix_acl_default", nullptr, 0) > 0;
   folderMode_ = hasList ? 0777 : 0777 & ~umask_;
   std::optional<OpenFolder> made;
-  const Status top = MakeDirectory(folder, name, status.st_mode, target_, made);
+  const Status top = MakeDirectory(folder, name, status.st_mode, made);
   if (!top || !options_.isDeep) return top;
 
   if (fstat(made->GetDescriptor(), &copy_) != 0) return Status::FromSystemResult(false);
   SetPath(FindFolderPath(source.GetDescriptor()));
   madePath_ = FindFolderPath(made->GetDescriptor());
-  return CopyMembers(source, top_, made->GetDescriptor(), target_);
+  return CopyMembers(source, made->GetDescriptor());
 }
 
 // The old tree keeps its name until the new one is whole.

@@ -23,9 +23,10 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   Status Make(int folder, const char* name, OpenFolder& source);
   Status Replace(int folder, OpenFolder& source);  // if all members can be copied
 
-  Status MakeDirectory(int folder, const char* name, mode_t source, const RealPath& place,
+  // These work at the position that the walk has reached, in both trees.
+  Status MakeDirectory(int folder, const char* name, mode_t source,
                        std::optional<OpenFolder>& made);
-  Status CopyMembers(OpenFolder& source, const RealPath& from, int target, const RealPath& to);
+  Status CopyMembers(OpenFolder& source, int target);
   Status GoOnAfter(const Status& status);
   Status CopySubdirectory(int folder, const char* name, int target);
   Status CopyFile(int folder, const char* name, int target);
