@@ -205,7 +205,7 @@ Status VirtualFileSystem::CopyTree(const VString& from, const VString& to,
          [&](const Status& found, const RealPath& source) {
            status = found;
            if (!found) return;
-           WorkOn(to, Place::NewName, 0, [&](const Status& reached, const RealPath& target) {
+           WorkOn(to, Place::NameItself, 0, [&](const Status& reached, const RealPath& target) {
              status = reached                     ? TreeCopy::Run(*this, source, target, options)
                       : reached.GetId() == ENOENT ? ExplainMissing(to)
                                                   : reached;

@@ -31,7 +31,7 @@ void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights
     if (!HasRights(at, rights)) return work(Status(EACCES), at);
     work(at.isNew && place == Place::Existing ? Status(ENOENT) : Status(), at);
   };
-  Status status = MapToRoot(path, at, place);
+  Status status = MapToRoot(path, at);
   if (status) status = RunAsAccountOf(at, std::ref(checkAndWork));
   if (!status) work(status, {path});
 }

@@ -179,11 +179,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // What an operation expects at the path. The last name isn't followed where it is meant itself.
   enum class Place {
     Existing,
-    Any,         // there or missing
-    New,         // there, or to be made; a link to nothing stands for the file that it waits for
+    Any,         // there or missing; a link to nothing stands for the file that it waits for
     Target,      // of a new symbolic link: the folders may be missing, too
-    NameItself,  // as for a deletion
-    NewName,     // as for a new directory
+    NameItself,  // there or missing, as for a deletion or a new directory
   };
   // Resolves the path, checks the rights and calls `work` within RunAsAccountOf. Where the path
   // could not be resolved, `work` gets the client path.
@@ -203,8 +201,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void Answer(std::function<void()> answer) const;
 
   // ---- The root of a path. ----
-  Status MapToRoot(const VString& path, RealPath& out, Place place = Place::Any) const;
-  Status MakeVirtualPath(VString& clientPath, const VString& base, Place place = Place::Any) const;
+  Status MapToRoot(const VString& path, RealPath& out) const;
+  Status MakeVirtualPath(VString& clientPath, const VString& base) const;
   const VirtualDirectory* GetRoot(const RealPath& at) const;
   VUnicodeString GetRootAlias(const RealPath& at) const;
   bool IsLocal(const RealPath& at) const { return !IsRemoteRoot(at.root); }
@@ -242,7 +240,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status ResolveLastName(RealPath& at) const;
 
   // ---- ".." in a path, and the way back to clients' paths. ----
-  Status FindParents(VString& clientPath, const VString& base, Place place) const;
+  Status FindParents(VString& clientPath, const VString& base) const;
   Status GoUp(VString& virtualPath) const;
   Status FindFolder(RealPath& at, VString& virtualPath) const;
   static Status FollowAllLinks(const VString& path, VString& out);

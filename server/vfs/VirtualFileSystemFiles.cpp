@@ -45,7 +45,7 @@ void VirtualFileSystem::CreateFile(const VString& path, OpenRequest request,
   request.access = GetEffectiveAccess(request);
   DropClientTimestamps(request.attributes);
   const bool isCreating = IsCreating(request.flags);
-  const Place place = isCreating ? Place::New : Place::Existing;
+  const Place place = isCreating ? Place::Any : Place::Existing;
   WorkOn(
       path, place, GetNeededRights(request),
       [&](const Status& found, const RealPath& at) {

@@ -47,7 +47,7 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
 
   const auto createFor = [&](const Status& found, const RealPath& file) {
     if (!found) return done(found);
-    WorkOn(link, Place::NewName, root_right::kCreateLink,
+    WorkOn(link, Place::NameItself, root_right::kCreateLink,
            [&](const Status& reached, const RealPath& name) {
              if (!reached) return done(reached);
              const NewLink made(*this, name, file);

@@ -10,7 +10,7 @@
 void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib attributes,
                                         StatusCompletion done) {
   DropClientTimestamps(attributes);
-  WorkOn(path, Place::NewName, needed_rights::kCreating.directory,
+  WorkOn(path, Place::NameItself, needed_rights::kCreating.directory,
          [&](const Status& found, const RealPath& at) {
            const auto finish = AnswerAsSelf(
                StatusCompletion([this, done = std::move(done), at](const Status& status) {
@@ -83,7 +83,7 @@ void VirtualFileSystem::CopyFile(const VString& from, const VString& to, bool ov
   WorkOn(from, Place::Existing, needed_rights::kReading.file,
          [&](const Status& found, const RealPath& source) {
            if (!found) return done(found);
-           WorkOn(to, Place::New, needed_rights::kWriting.file,
+           WorkOn(to, Place::Any, needed_rights::kWriting.file,
                   [&](const Status& reached, const RealPath& destination) {
                     done(reached ? CopyFoundFile(source, destination, overwrite, attributes)
                                  : reached);

@@ -28,15 +28,13 @@
 
 // ---- The root of a path. ----
 
-Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out, Place place) const {
+Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
   VString absolute = path;
   // In any other syntax, doubled separators are removed anyway.
   if (syntax_.hasNetworkPaths && session_.GetConfig()->RemoveDuplicatePathSeparators) {
     absolute.Replace("//", "/");
   }
-  if (const Status status = MakeVirtualPath(absolute, defaultDirectory_, place); !status) {
-    return status;
-  }
+  if (Status status = MakeVirtualPath(absolute, defaultDirectory_); !status) return status;
 
   const auto root = std::ranges::find_if(roots_, [&](const VirtualDirectory& candidate) {
     return IsPathWithin(absolute, candidate.virtualPath);
@@ -54,13 +52,12 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out, Place pl
   return Status(absolute == "/" ? EACCES : ENOENT);
 }
 
-Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& base,
-                                          Place place) const {
+Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& base) const {
   // The system would read the path up to the NUL only, and so another name than the one that was
   // checked.
   if (std::string_view(clientPath).find('\0') != std::string_view::npos) return Status(EINVAL);
   VString path = clientPath;
-  Status status = FindParents(path, base, place);
+  Status status = FindParents(path, base);
   if (status) status = syntax_.MakeAbsolute(path, base);
   if (status) clientPath = path;
   return status;
@@ -74,7 +71,7 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
   if (!IsLocal(at)) return FindNameOnServer(GetBackEnd(at), GetRoot(at)->directory, at.path);
 
   // The name of a root itself lies outside the root, so a root is resolved like any folder.
-  const bool isName = (place == Place::NameItself || place == Place::NewName) && !IsRootItself(at);
+  const bool isName = place == Place::NameItself && !IsRootItself(at);
   Status status = isName ? Status(ENOENT) : ResolvePath(at.path, at.target);
   if (status.GetId() == ENOENT) {
     at.isNew = !isName;
@@ -239,17 +236,14 @@ Status VirtualFileSystem::ExplainMissing(const VString& path) const {
 // Removes ".." behind a name. «link/..» is the folder above the one to which the link leads, as for
 // the system. But ".." at the beginning of a relative path, and in a remote root, shortens the path
 // as text.
-Status VirtualFileSystem::FindParents(VString& path, const VString& base, Place place) const {
+Status VirtualFileSystem::FindParents(VString& path, const VString& base) const {
   if (syntax_.hasMultipleRoots || syntax_.hasNetworkPaths) return {};
   std::string_view folder, rest;
   while (SplitAtParent(path, folder, rest)) {
     if (path.length() > PATH_MAX) return Status(ENAMETOOLONG);
     VString parent(folder);
     if (Status status = syntax_.MakeAbsolute(parent, base); !status) return status;
-    const Status found = GoUp(parent);
-    const bool mayMiss = place == Place::Target && found.GetId() == ENOENT;
-    if (!found && !mayMiss) return found;
-    if (!found) parent = VGetDirectoryPart(parent);
+    if (Status status = GoUp(parent); !status) return status;
     path = parent + VString(rest);
   }
   return {};

@@ -155,7 +155,7 @@ bool VirtualFileSystem::Move::MayLeaveItsRoots() const {
 Status VirtualFileSystem::Move::FindNewName(const VString& path) {
   if (files_.IsRootItself(from_)) return Status(EACCES);
   Status status;
-  files_.WorkOn(path, Place::NewName, kCreating.For(isDirectory_),
+  files_.WorkOn(path, Place::NameItself, kCreating.For(isDirectory_),
                 [&](const Status& found, const RealPath& at) {
                   status = found;
                   to_ = at;
