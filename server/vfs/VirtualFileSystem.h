@@ -243,7 +243,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status FindParents(VString& clientPath, const VString& base) const;
   Status GoUp(VString& virtualPath) const;
   Status FindFolder(RealPath& at, VString& virtualPath) const;
-  static Status FollowAllLinks(const VString& path, VString& out);
+  Status FollowAllLinks(RealPath& at) const;
   Status RealToVirtualPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
   VString ToClientPath(VString virtualPath) const;
   Status GetParent(const VString& path, VString& parent) const;  // both are client paths

@@ -35,8 +35,7 @@ bool VirtualFileSystem::IsFolderMissing(const VString& path) const {
   if (!GetParent(path, folder) || !MapToRoot(folder, at) || !IsLocal(at)) return false;
   bool isMissing = false;
   (void)RunAsAccountOf(at, [&] {
-    // FollowLinks does nothing for an unrestricted user.
-    const Status found = at.root ? FollowLinks(at, Place::Any) : FollowAllLinks(at.path, at.target);
+    const Status found = FollowAllLinks(at);
     // Outside the roots a folder never counts as missing: AwaitFolderOf waits for missing ones, and
     // the delay would tell the client what is really there.
     const bool isInside = !at.root || IsWithinRoots(at.target);

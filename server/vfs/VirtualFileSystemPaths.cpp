@@ -268,9 +268,7 @@ Status VirtualFileSystem::GoUp(VString& path) const {
 Status VirtualFileSystem::FindFolder(RealPath& at, VString& path) const {
   if (!IsLocal(at)) return {};
   Status status;
-  const Status reached = RunAsAccountOf(at, [&] {
-    status = at.root ? FollowLinks(at, Place::Existing) : FollowAllLinks(at.path, at.target);
-  });
+  const Status reached = RunAsAccountOf(at, [&] { status = FollowAllLinks(at); });
   if (!reached || !status) return reached ? status : reached;
   if (at.isNew) return Status(ENOENT);
 
@@ -284,12 +282,13 @@ Status VirtualFileSystem::FindFolder(RealPath& at, VString& path) const {
   return Status(isShown ? 0 : ENOENT);
 }
 
-Status VirtualFileSystem::FollowAllLinks(const VString& path, VString& out) {
-  PathWalk walk(path);
+// Also for an unrestricted user, for whom FollowLinks does nothing.
+Status VirtualFileSystem::FollowAllLinks(RealPath& at) const {
+  if (at.root) return FollowLinks(at, Place::Any);
+  PathWalk walk(at.path);
   walk.FollowAll();
-  if (walk.GetError() != 0) return Status(walk.GetError());
-  out = walk.GetPath();
-  return {};
+  if (walk.GetError() == 0) at.target = walk.GetPath();
+  return Status(walk.GetError());
 }
 
 // ---- Back to clients' paths. ----
