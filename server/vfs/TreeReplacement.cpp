@@ -13,6 +13,7 @@
 #include "server/vfs/OpenFolder.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
+#include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
 // A local folder takes the name of another one.

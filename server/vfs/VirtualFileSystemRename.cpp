@@ -7,6 +7,7 @@
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/RootReach.h"
 #include "server/vfs/VfsMessages.h"
+#include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
 // Renaming: why it may be refused, and what it replaces.
