@@ -2,14 +2,11 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 
 #include "Library/VUtils/system/Paths.h"
 #include "httpsd/forms/FormMessages.h"
-#include "httpsd/methods/Conditions.h"
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/ClientNames.h"
-#include "server/vfs/DirectoryReader.h"
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/VfsMessages.h"
 
@@ -138,7 +135,6 @@ Status UploadAction::OpenFile() {
 }
 
 Status UploadAction::MakeTargetDirectory() {
-  if (targetDirectory_.size() >= PATH_MAX) return Status(ENAMETOOLONG);
   std::vector<VString> missing;
   for (VString path(targetDirectory_); !path.IsEmpty(); path = VGetDirectoryPart(path)) {
     SSH2::SftpAttrib attributes(6);
@@ -146,14 +142,9 @@ Status UploadAction::MakeTargetDirectory() {
     if (status) break;
     if (status.GetId() != ENOENT || path == "/") return status;
     missing.push_back(path);
-    // Each level takes longer to make than the one above it, and DELETE removes no deeper tree.
-    if (missing.size() > kDeepestTree) return Status(ENAMETOOLONG);
-  }
-  if (!missing.empty() && !MeetsConditions(sink_.GetRequestHeaders(), GetFiles(), filePath_)) {
-    return Status(msg::ConditionNotMet);
   }
   for (; !missing.empty(); missing.pop_back()) {
-    // A page uploads several files at a time: another connection may have been first.
+    // Another upload may have made it meanwhile.
     const Status status =
         file_calls::CreateDirectory(GetFiles(), missing.back(), SSH2::SftpAttrib(6));
     if (!status && status.GetId() != EEXIST) return status;

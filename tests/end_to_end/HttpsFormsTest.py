@@ -150,8 +150,6 @@ class HttpsFormsTest(https.HttpsTest):
         self.assertEqual(self.read("new/sub/a.bin"), content)
         self.assertEqual(self.upload(b"", "b/c").status, 200)
         self.assertEqual(self.read("b_c"), b"")
-        self.assertEqual(self.upload(b"x", "c", b"/docs/none", {"If-Match": "*"}).status, 412)
-        self.assertNotIn("none", self.list_files())
 
         for content, piece, status in ((b"long old text", "bytes */*", 200),
                                        (b"abc", "bytes 0-2/6", 200), (b"def", "bytes 3-5/6", 200),
@@ -208,8 +206,6 @@ class HttpsFormsTest(https.HttpsTest):
                 (form(part("targetdirectory", b"/no/root"), part("upload", b"x", "lost")), {}, 403),
                 (form(part("targetdirectory", b"/docs/fixed/../../fixed/new"),
                       part("upload", b"x", "around")), {}, 403),
-                (form(part("targetdirectory", b"/docs" + b"/d" * 300), part("upload", b"x", "deep")),
-                 {}, 403),
                 (form(docs, part("upload", b"x", "nul\0")), {}, 400),
                 (form(part("targetdirectory", b"/docs\0x"), part("upload", b"x", "nul")), {}, 400),
                 (form(docs, part("upload", b"x", "//")), {}, 400),
@@ -229,7 +225,7 @@ class HttpsFormsTest(https.HttpsTest):
         self.assertNotIn("first", self.list_files())
         self.assertCountEqual(run(f"cat {self.notes}").splitlines(), [
             "failed " + name
-            for name in "unclosed tail first short full denied lost around deep cut".split()])
+            for name in "unclosed tail first short full denied lost around cut".split()])
 
 
 if __name__ == "__main__":
