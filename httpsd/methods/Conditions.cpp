@@ -54,21 +54,12 @@ bool MayTakeRanges(const HttpHeaders& headers, const SftpAttrib& file) {
          (*lastKnown == FormatHttpDate(file.modifyTime.seconds) && HasSettledDate(file));
 }
 
-bool HasConditions(const HttpHeaders& headers) {
-  return headers.Find("If-None-Match") || headers.Find("If-Match") ||
-         headers.Find("If-Unmodified-Since");
-}
-
-bool MeetsConditions(const HttpHeaders& headers, const SftpAttrib* found) {
-  if (!found) return !headers.Find("If-Match");
-  const std::string* const unwanted = headers.Find("If-None-Match");
-  return IsOfWantedVersion(headers, *found) &&
-         !(unwanted &&
-           (IsAny(*unwanted) || HasTag(*unwanted, Comparison::Weak, MakeEntityTag(*found))));
-}
-
 bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path) {
-  if (!HasConditions(headers)) return true;
+  const std::string* const unwanted = headers.Find("If-None-Match");
+  if (!unwanted && !headers.Find("If-Match") && !headers.Find("If-Unmodified-Since")) return true;
   SftpAttrib found(6);
-  return MeetsConditions(headers, file_calls::Stat(files, path, found) ? &found : nullptr);
+  if (!file_calls::Stat(files, path, found)) return !headers.Find("If-Match");
+  return IsOfWantedVersion(headers, found) &&
+         !(unwanted &&
+           (IsAny(*unwanted) || HasTag(*unwanted, Comparison::Weak, MakeEntityTag(found))));
 }

@@ -9,9 +9,7 @@
 // that.
 bool IsForNewFile(const HttpHeaders& headers);
 
-// For a request that changes the file `found`; null if there is none.
-bool HasConditions(const HttpHeaders& headers);
-bool MeetsConditions(const HttpHeaders& headers, const SSH2::SftpAttrib* found);
+// For a request that changes the file, or creates it.
 bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path);
 
 // ---- For a request that reads a file. ----

@@ -1,5 +1,6 @@
 #include "httpsd/methods/RequestProcessor.h"
 
+#include <cerrno>
 #include <cstdio>
 
 #include "Library/VUtils/objects/VBasicBuffer.h"
@@ -126,4 +127,40 @@ bool RequestProcessor::CheckConditions() {
 
 void RequestProcessor::RefuseCondition() {
   sink_.LogSendErrorResponse(MakeMessage(msg::ConditionNotMet), "Precondition Failed");
+}
+
+// ---- The file that a request writes. ----
+
+Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFlags,
+                                        bool isAllOrNothing) {
+  const HttpHeaders& headers = sink_.GetRequestHeaders();
+  const bool mustBeNew = openFlags == open_flag::kCreateTruncate && IsForNewFile(headers);
+  if (!mustBeNew && !MeetsConditions(headers, GetFiles(), path)) {
+    return Status(msg::ConditionNotMet);
+  }
+  const OpenRequest request{
+      .flags = (mustBeNew ? +open_flag::kCreateNew : openFlags) | open_flag::kBlockWrite,
+      .access = file_access::kWriteData,
+      .isAllOrNothing = isAllOrNothing};
+  const Status status = file_calls::CreateFile(GetFiles(), path, request, handle_);
+  if (mustBeNew && status.GetId() == EEXIST) return Status(msg::ConditionNotMet);
+  if (!status || dynamic_cast<IFileHandle*>(handle_.Get())) return status;
+  handle_.Release();  // "/" above the roots
+  return Status(EISDIR);
+}
+
+Status RequestProcessor::WriteDataToFile(HttpData& data, size_t count, uint64_t& offset) {
+  const std::string_view bytes = data.Peek().substr(0, count);
+  if (bytes.empty()) return {};
+  const Status status = file_calls::Write(
+      static_cast<IFileHandle&>(*handle_),
+      {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, *data.GetHolder(), offset);
+  data.Skip(bytes.size());
+  offset += bytes.size();
+  return status;
+}
+
+Status RequestProcessor::CloseHandle(uint32_t reason) {
+  const HandlePointer handle = std::move(handle_);
+  return handle ? handle->Close(reason) : Status();
 }

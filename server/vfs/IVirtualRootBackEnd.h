@@ -7,10 +7,6 @@ struct OpenRequest {
   uint32_t flags = open_flag::kOpenExisting;
   uint32_t access = file_access::kReadData;
   SSH2::SftpAttrib attributes{6};  // of a file that is created
-  // Asked whether the present file may be replaced, before anything changes. A file that is written
-  // aside asks again when it takes the place, if another client has changed the present one
-  // meanwhile; null if that is gone.
-  std::function<Status(const SSH2::SftpAttrib* present)> mayReplace = {};
   // For clients that can't resume an upload. A present local file keeps its content until the
   // upload is whole, and if the upload breaks off, a new file is deleted.
   bool isAllOrNothing = false;

@@ -10,7 +10,6 @@
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/NameCalls.h"
-#include "server/vfs/RenameLock.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -38,7 +37,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   TakeUser();
   SetRealPath(path);
   const uint32_t access = GetDataAccess(request);
-  transfer_.isUpload = IsCreating(request.flags) || IsEmptying(request.flags) || request.mayReplace;
+  transfer_.isUpload = IsCreating(request.flags) || IsEmptying(request.flags);
   transfer_.canRead = access & kReadData;
 
   file_.SetOpener(GetOpener(links));
@@ -80,11 +79,6 @@ Status LocalFileHandle::BeginWithPresentFile(const OpenRequest& request) {
   const uint32_t disposition = request.flags & open_flag::kDispositionMask;
   const bool isAbandoned = disposition == open_flag::kCreateNew;
   const bool takesLock = (request.flags & open_flag::kBlockWrite) && IsRegularFile(file_);
-  if (request.mayReplace && !isAbandoned) {
-    SSH2::SftpAttrib found(owner_->GetAttributeVersion());
-    if (!found.FromFileDescriptor(file_.GetDescriptor())) return Status::FromSystemResult(false);
-    if (const Status wanted = request.mayReplace(&found); !wanted) return wanted;
-  }
   if (!isAbandoned && !IsEmptying(request.flags)) {
     mayBeWhole_ = takesLock && disposition == open_flag::kOpenOrCreate &&
                   !IsOnlyAppending(GetDataAccess(request));
@@ -94,7 +88,6 @@ Status LocalFileHandle::BeginWithPresentFile(const OpenRequest& request) {
     const auto resuming = request.isAllOrNothing ? Resuming::Impossible : Resuming::Possible;
     const Status begun = BeginReplacing(file_, resuming, replaced_);
     if (!begun) return begun;
-    mayReplace_ = request.mayReplace;
     if (replaced_.name) return {};  // the new file is empty
   }
   if (!request.keepsContent) return Status::FromSystemResult(file_.Truncate());
@@ -256,7 +249,7 @@ Status LocalFileHandle::Close(uint32_t reason) {
   Status status = reason == 0 ? CutOffRest() : Status();
   if (status && transfer_.gap.IsWithinData()) status = Status(transfer_.lostData);
   const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
-  if (isWhole && replaced_.name) RunAsOpener([&] { status = TakePlaceOfReplaced(); });
+  if (isWhole && replaced_.name) RunAsOpener([&] { status = TakePlace(file_, replaced_); });
   if (!isWhole && isDeletedWhenBroken_) RunAsOpener([&] { DeletePart(); });
   if (isWhole && status && HasTriggers() && HasLostName()) TakePresentName();
   const Status closed = Status::FromSystemResult(file_.Close());
@@ -264,24 +257,6 @@ Status LocalFileHandle::Close(uint32_t reason) {
   transfer_.KeepLoss(status.GetId());
   ReportTransfer(transfer_, reason);
   return status;
-}
-
-Status LocalFileHandle::TakePlaceOfReplaced() const {
-  std::optional<RenameLock>
-      lock;  // so that of two clients that saved one version, only one succeeds
-  if (mayReplace_) {
-    if (!lock.emplace(replaced_.name->GetFolder())) return Status::FromSystemResult(false);
-    struct stat found;
-    const bool isThere = StatName(*replaced_.name, found) == 0;
-    // Another client may have saved the file since it was opened.
-    if (!isThere || !IsSameVersion(found, replaced_.status)) {
-      SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
-      if (isThere) attributes.FromStat(found);
-      const Status wanted = mayReplace_(isThere ? &attributes : nullptr);
-      if (!wanted) return wanted;
-    }
-  }
-  return TakePlace(file_, replaced_);
 }
 
 // Whether its path leads to another file now, or to none.

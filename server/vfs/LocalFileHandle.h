@@ -38,7 +38,6 @@ class LocalFileHandle : public IFileHandle {
   Status BeginWithPresentFile(const OpenRequest& request);
   Status BeginWriting(uint64_t offset);
   bool WouldHideLoss(uint64_t size) const;
-  Status TakePlaceOfReplaced() const;
   bool HasLostName() const;
   void TakePresentName();
   void DeletePart() const;
@@ -49,5 +48,4 @@ class LocalFileHandle : public IFileHandle {
   bool mayBeWhole_ = false;
   std::optional<uint64_t> end_;  // where the client's writes end, with OpenRequest::keepsContent
   ReplacedFile replaced_;        // if it has a name, the open file takes its place at the end
-  decltype(OpenRequest::mayReplace) mayReplace_;  // asked again then
 };

@@ -3,8 +3,7 @@
 #include <sys/types.h>
 
 // Moves between the folders of one file system wait for each other, whatever daemon they come from.
-// So no other session moves a folder between a session's last check of the rules and its rename. An
-// upload that replaces a file on a condition, such as HTTP's If-Match, takes the lock, too.
+// So no other session moves a folder between a session's last check of the rules and its rename.
 class RenameLock {
  public:
   // Called by the master before its first fork. All daemons open the same file. Without it nothing

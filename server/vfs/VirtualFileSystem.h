@@ -254,7 +254,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool TryToOpen(RealPath at, const OpenRequest& request,
                  const Completion<HandlePointer>& done) const;
   void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
-  Status AskOtherServer(const RealPath& at, const OpenRequest& request, bool& isNew) const;
+  bool IsMissing(const RealPath& at) const;
   Status CopyFoundFile(const RealPath& from, RealPath to, bool overwrite,
                        SSH2::SftpAttrib attributes) const;
   // Gives the local folder `source` the name of another one, which is deleted with all that it

@@ -87,10 +87,8 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
     if (const Status allowed = CheckFileName(at, msg::CreateFile); !allowed)
       return done(allowed, {});
   }
-  bool isNew = false;  // a remote file was missing before the open, which doesn't tell
-  if (!IsLocal(at) && (request.isAllOrNothing || request.mayReplace)) {
-    if (const Status wanted = AskOtherServer(at, request, isNew); !wanted) return done(wanted, {});
-  }
+  // The open itself doesn't tell whether it has created a file on another server.
+  const bool isNew = !IsLocal(at) && request.isAllOrNothing && IsMissing(at);
   request.isResolved = !at.target.IsEmpty();
   const bool mayChange = MayChangeAttributes(at);
   const VString shownPath = IsLocal(at) ? at.path : VString();
@@ -111,16 +109,10 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
       });
 }
 
-Status VirtualFileSystem::AskOtherServer(const RealPath& at, const OpenRequest& request,
-                                         bool& isNew) const {
+bool VirtualFileSystem::IsMissing(const RealPath& at) const {
   SSH2::SftpAttrib found(attributeVersion_);
-  constexpr uint32_t kWanted =
-      SSH2::sftp_attr::kSize | SSH2::sftp_attr::kPermissions | SSH2::sftp_attr::kModifyTime;
-  const Status status =
-      WaitFor(found, [&](auto done) { GetBackEnd(at).Stat(at.path, kWanted, done); });
-  isNew = status.GetId() == ENOENT;
-  if (isNew || !request.mayReplace) return {};
-  return status ? request.mayReplace(&found) : status;
+  const auto stat = [&](auto done) { GetBackEnd(at).Stat(at.path, SSH2::sftp_attr::kSize, done); };
+  return WaitFor(found, stat).GetId() == ENOENT;
 }
 
 void VirtualFileSystem::OpenDirectory(const VString& path, DirectoryCompletion done) {

@@ -109,7 +109,6 @@ class BehindSshdTest(remote.RemoteTest):
                       part("upload", b"onetwo", "file"))
         self.assertEqual(client.post("create_dir", path="/far/new").status, 201)
         self.assertEqual(client.request("MKCOL", "/far/new").status, 405)
-        self.assertEqual(client.request("PUT", "/far/new", b"x").status, 409)
         self.assertLess(client.request("POST", "/", upload, MULTIPART).status, 300)
         self.assertEqual(client.post("rename", path="/far/new/file", new_name="b").status, 200)
         self.assertEqual(client.request("GET", "/far/new/b", None, {"Range": "bytes=3-"}).body, b"two")

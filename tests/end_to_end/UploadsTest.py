@@ -277,23 +277,6 @@ class UploadsTest(ftps.FtpsTest):
         self.assertEqual(client.receive().status, 204)
         self.assertEqual(self.read("/renamed/file"), b"new")
 
-    def test_condition_is_asked_again_at_the_end(self):
-        self.save("/file")
-        os.utime(self.home + "/file", (1, 1))
-        client = self.open_https()
-        tag = client.request("GET", "/file").headers["ETag"]
-        for change, status in (lambda: None, 204), (lambda: self.put_whole(Sftp, "/file"), 412):
-            client.send(client.format("PUT", "/file", None, {
-                "Content-Length": 3, "Expect": "100-continue", "If-Match": tag}))
-            while client.stream.readline().strip():
-                pass
-            change()
-            client.send(b"new")
-            answer = client.receive()
-            self.assertEqual(answer.status, status)
-            tag = answer.headers["ETag"]
-        self.assertTrue(self.read("/file") == WHOLE)
-
     def test_triggers_of_a_file_that_has_lost_its_name(self):
         """The script would work on another file."""
         notes, script = f"{tervox.FOLDER}/notes", f"{tervox.FOLDER}/script"

@@ -136,23 +136,6 @@ class RulesTest(webdav.WebDavTest):
                  "the first half")
         return client
 
-    def test_one_of_two_who_save_the_same_version_has_to_look_again(self):
-        """Both have asked before either writes: a log-in shell may take its time."""
-        for header, field in ("If-Match", "ETag"), ("If-Unmodified-Since", "Last-Modified"):
-            self.serve("RestrictSFTPToHome yes\nEnableUmaskDiscovery yes")
-            self.shell("""echo old > f; touch -d 2001-02-03 f; touch asked
-                echo 'echo >> ~/asked; while test ! -e ~/go; do sleep .02; done' > .profile""")
-            known = {header: self.expect(200, "HEAD", "/f").headers[field]}
-            with self.subTest(header), self.connect_user() as one, self.connect_user() as two:
-                savers = {b"one": one, b"two": two}
-                for body, client in savers.items():
-                    client.send(client.format("PUT", "/f", body, known))
-                wait_for(lambda: self.read("f") != b"old\n" or len(self.read("asked")) == 2,
-                         "both log-in shells")
-                self.shell("touch go")
-                saved = [body for body, client in savers.items() if client.receive().status == 204]
-                self.assertEqual(saved, [self.read("f")])
-
     def test_what_is_left_of_a_new_file_keeps_nobody_from_trying_again(self):
         self.serve()
         self.begin_upload("/a", **{"If-None-Match": "*"}).close()
