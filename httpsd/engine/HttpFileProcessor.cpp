@@ -2,7 +2,6 @@
 
 #include "httpsd/forms/PostProcessor.h"
 #include "httpsd/message/ErrorResponse.h"
-#include "httpsd/methods/EntityTag.h"
 #include "httpsd/methods/Methods.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/session/SessionMessages.h"
@@ -162,7 +161,6 @@ void HttpFileProcessor::InitializeFileSystem(Done done) {
 }
 
 void HttpFileProcessor::SetUpRoots(Done done) {
-  SetEntityTagReader(*session_.GetClientSession().GetUser());
   const auto files = VUnknownPointer<VirtualFileSystem>::Retain(&GetVirtualFileSystem());
   files->SetupConfiguredRoots([this, done = std::move(done)](const Status&, const Status& status) {
     if (status) {

@@ -39,9 +39,9 @@ bool IsOfWantedVersion(const HttpHeaders& headers, const SftpAttrib& file) {
   return !lastKnown || file.modifyTime.seconds <= *lastKnown;
 }
 
-bool HasCurrentCopy(const HttpHeaders& headers, const SftpAttrib& file, const std::string& tag) {
+bool HasCurrentCopy(const HttpHeaders& headers, const SftpAttrib& file) {
   if (const std::string* const tags = headers.Find("If-None-Match")) {
-    return HasTag(*tags, Comparison::Weak, tag);
+    return HasTag(*tags, Comparison::Weak, MakeEntityTag(file));
   }
   const std::string* const date = headers.Find("If-Modified-Since");
   const auto lastKnown = date ? ParseHttpDate(*date) : std::nullopt;

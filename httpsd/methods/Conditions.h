@@ -14,10 +14,9 @@ bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::
 
 // ---- For a request that reads a file. ----
 bool IsOfWantedVersion(const HttpHeaders& headers, const SSH2::SftpAttrib& file);
-// Whether the client has exactly this version, `tag`. A newer copy isn't current either: somebody
-// may have restored an older file.
-bool HasCurrentCopy(const HttpHeaders& headers, const SSH2::SftpAttrib& file,
-                    const std::string& tag);
+// Whether the client has exactly this version. A newer copy isn't current either: somebody may have
+// restored an older file.
+bool HasCurrentCopy(const HttpHeaders& headers, const SSH2::SftpAttrib& file);
 // Whether a range may be sent alone. A client that completes a part of a file tells the version
 // that it has.
 bool MayTakeRanges(const HttpHeaders& headers, const SSH2::SftpAttrib& file);

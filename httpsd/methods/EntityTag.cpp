@@ -1,16 +1,8 @@
 #include "httpsd/methods/EntityTag.h"
 
-#include "CommonCrypto/Hasher.h"
-#include "Library/VUtils/text/Encoding.h"
+#include "Library/VUtils/system/VTime.h"
 
-static std::string readersMark;
-
-void SetEntityTagReader(const IUser& user) {
-  const auto hash = ComputeShortHash(VUnicodeToUTF8(user.GetDisplayName()));
-  readersMark = '-' + std::to_string(static_cast<uint32_t>(hash[0]));
-}
-
-static std::string MakeTag(const SSH2::SftpAttrib& attributes, const std::string& mark) {
+std::string MakeEntityTag(const SSH2::SftpAttrib& attributes) {
   const SSH2::SftpAttribTime time = attributes.modifyTime;
   // Some file systems, and most servers of remote roots, tell times in whole seconds. A second
   // change within one second would go unseen.
@@ -20,15 +12,7 @@ static std::string MakeTag(const SSH2::SftpAttrib& attributes, const std::string
     return {};
   }
   return '"' + std::to_string(time.seconds) + '.' + std::to_string(time.nanoseconds) + '-' +
-         std::to_string(attributes.size) + mark + '"';
-}
-
-std::string MakeEntityTag(const SSH2::SftpAttrib& attributes) {
-  return MakeTag(attributes, readersMark);
-}
-
-std::string MakeCommonEntityTag(const SSH2::SftpAttrib& attributes) {
-  return MakeTag(attributes, "");
+         std::to_string(attributes.size) + '"';
 }
 
 bool HasSettledDate(const SSH2::SftpAttrib& attributes) {

@@ -33,8 +33,6 @@ class GetProcessor final : public RequestProcessor {
 
   // ---- Files. ----
   void BeginFile();
-  std::string GetEntityTag() const;
-  bool IsCopyCurrent() const;
   bool ChooseRange();
   void SendRangeNotSatisfiable();
   HttpPacket CreateFilePacket();

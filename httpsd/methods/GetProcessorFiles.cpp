@@ -49,10 +49,10 @@ void GetProcessor::BeginFile() {
     handle_->SuppressAccessLog();
     return RefuseCondition();
   }
-  if (IsCopyCurrent()) {
+  if (HasCurrentCopy(sink_.GetRequestHeaders(), attributes_)) {
     handle_->SuppressAccessLog();
     HttpPacket packet = CreateResponsePacket(http_status::kNotModified);
-    packet.SetEntityTag(GetEntityTag());
+    packet.SetEntityTag(MakeEntityTag(attributes_));
     return SendResponse(std::move(packet));
   }
   if (!ChooseRange()) return;
@@ -71,16 +71,10 @@ void GetProcessor::BeginFile() {
   if (!whole_) SendBlocks();
 }
 
-std::string GetProcessor::GetEntityTag() const {
-  return page_ ? MakeCommonEntityTag(attributes_) : MakeEntityTag(attributes_);
-}
-
-bool GetProcessor::IsCopyCurrent() const {
-  return HasCurrentCopy(sink_.GetRequestHeaders(), attributes_, GetEntityTag());
-}
-
 void GetProcessor::ReadWhole(IFileHandle& file) {
-  const bool isWanted = !IsHead() && !sink_.GetRequestHeaders().Find("Range") && !IsCopyCurrent();
+  const HttpHeaders& headers = sink_.GetRequestHeaders();
+  const bool isWanted =
+      !IsHead() && !headers.Find("Range") && !HasCurrentCopy(headers, attributes_);
   if (!isWanted || attributes_.size == 0 || attributes_.size > kSmallFile) return;
   end_ = blockSize_ = attributes_.size;
   whole_ = ReadBlock(file);
@@ -123,7 +117,7 @@ HttpPacket GetProcessor::CreateFilePacket() {
   packet.SetLastModified(attributes_.modifyTime.seconds);
   packet.SetContentType(GetMimeTypeForPath(path_));
   packet.SetHeader(Group::Response, "Accept-Ranges", "bytes");
-  packet.SetEntityTag(GetEntityTag());
+  packet.SetEntityTag(MakeEntityTag(attributes_));
   // A browser never shows a user's file: scripts in it would run with the rights of the browser
   // client.
   if (!page_ || sink_.GetRequestQuery() == "download") {

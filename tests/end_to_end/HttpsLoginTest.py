@@ -477,19 +477,14 @@ class HttpsLoginTest(https.HttpsTest):
     def test_second_user_gets_nothing_of_the_first(self):
         other = Account()
         run(f"echo {other.name} > {other.home}/name; touch {self.user.home}/secret")
-        for user in self.user, other:
-            run(f"touch -d @1 {user.home}/both")
         self.start(configure_user(self.user, "HTTPSIdleTimeout 77"))
         client = self.connect(self.daemon)
         cookies = self.get_cookies(client)
         cookie = {"Cookie": f"{PLAIN_COOKIE}={cookies[PLAIN_COOKIE]}"}
         self.assertEqual(cookies["idle-timeout"], "77")
         self.assertEqual(client.request("GET", "/secret", headers=cookie).status, 200)
-        tag = {"If-None-Match": client.request("GET", "/both", headers=cookie).headers["ETag"]}
-        self.assertEqual(client.request("GET", "/both", headers=cookie | tag).status, 304)
 
         client.headers = basic(other)
-        self.assertEqual(client.request("GET", "/both", headers=tag).status, 200)
         self.assertEqual(client.request("PUT", "/new", b"x").status, 201)
         self.assertIn(b"<idle-timeout>600<", client.post("auth-info").body)
         self.assertEqual(os.stat(f"{other.home}/new").st_uid, os.stat(other.home).st_uid)
