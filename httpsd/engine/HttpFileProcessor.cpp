@@ -31,7 +31,7 @@ void HttpFileProcessor::OnRequestHead() {
   if (IsLoggedOn() && !session_.GetClientSession().GetUser()->IsStillAdmitted()) {
     authorization_.LogOff();
   }
-  authorization_.ParseAuthorization(GetRequest().method, GetHeaders());
+  authorization_.ParseAuthorization(GetHeaders());
 }
 
 bool HttpFileProcessor::OnRequest(const RequestLine& request, HttpData& data) {
@@ -113,7 +113,7 @@ void HttpFileProcessor::RefuseLogin(Verdict verdict, const VUnicodeString& userN
     return SendErrorResponse({MakeMessage(msg::LoginsDisabled), "Login Unavailable"});
   }
   // A browser opens another connection by itself, so its user can go on trying.
-  if (verdict == Verdict::TooManyRetries && GetAsker() == Asker::Program) {
+  if (verdict == Verdict::TooManyRetries && IsProgram()) {
     // The name as the client wrote it: the account's own spelling would tell that it exists.
     return authorization_.RefusePassword(AfterError::Close,
                                          MakeMessage(msg::TooManyRetries, CutForLog(userName)));

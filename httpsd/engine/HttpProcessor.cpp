@@ -157,12 +157,6 @@ bool HttpProcessor::ReadHeaders() {
   const bool wasBrowser = std::exchange(isBrowser_, headers_.IsBrowser());
   if (isBrowser_ != wasBrowser) session_.OnIdleLimitChanged();
   headers_.TraceReceived();
-  asker_ = FindAsker(request_.method, request_.target.query, headers_);
-  // Another site's page can load addresses that hold a password. Wrong ones would count as guesses
-  // of the user who visits that page. A script may send one: it belongs to a web application that a
-  // proxy has allowed to use this server (CORS).
-  const bool isByScript = headers_.Has("Sec-Fetch-Mode", "cors");
-  if (asker_ == Asker::OtherSite && !isByScript) headers_.Remove("Authorization");
   if (data_.PrepareBody() && !isResponseComplete_) OnRequestHead();
   LogRequestLine();
   return true;

@@ -44,7 +44,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   // IReportingSink
   bool IsBodyAllowed() const override { return request_.method != "HEAD"; }
   bool IsBrowser() const override { return isBrowser_; }  // by the last request's User-Agent
-  Asker GetAsker() const override { return asker_; }
+  bool IsProgram() const override { return headers_.IsProgram(request_.target.query); }
   bool IsSecure() const override { return isSecure_; }
   std::optional<std::string> ReadIndexPage() override { return {}; }
   uint32_t GetSessionId() const override { return session_.GetClientSession().GetSessionId(); }
@@ -123,7 +123,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   Phase phase_ = Phase::RequestLine;
   std::string unloggedLine_;
   RequestLine request_;
-  Asker asker_ = Asker::Program;
   HttpHeaders headers_{*this, HttpHeaders::Kind::Request};
   HttpData data_{*this, headers_};
   std::optional<HttpPacket> heldError_;

@@ -29,7 +29,7 @@ void PostProcessor::End() {
 // A browser sends the user's cookie along with the form of any page on a neighbouring host, or on
 // another port of this one.
 void PostProcessor::ProcessData(HttpData& data) {
-  if (sink_.GetAsker() == Asker::OtherSite) {
+  if (sink_.GetRequestHeaders().IsFromOtherSite()) {
     return sink_.LogSendErrorResponse(MakeMessage(msg::PostFromOtherSite), "Forbidden");
   }
   if (!action_) ChooseAction(data);

@@ -16,9 +16,7 @@ void AuthorizationProcessor::LogOffIfTokenEnded() {
   LogOff();
 }
 
-void AuthorizationProcessor::ParseAuthorization(std::string_view method,
-                                                const HttpHeaders& headers) {
-  isGet_ = method == "GET";
+void AuthorizationProcessor::ParseAuthorization(const HttpHeaders& headers) {
   request_ = Credentials::Parse(headers);
   if (request_.scheme == AuthorizationScheme::Basic) {
     request_.token = tokens_.GetPasswordToken(request_.userName, request_.password, session_);
@@ -147,14 +145,12 @@ void AuthorizationProcessor::LogOff(Leaving why) {
 
 // ---- Refusals. ----
 
-// WebDAV clients begin without credentials, which is no failed log-in. KDE's client, which calls
-// itself a browser, does so with each request, and would log in anew if the connection closed.
+// WebDAV clients begin without credentials, which is no failed log-in.
 void AuthorizationProcessor::RefuseAnonymous(Refusal refusal) {
   if (!sink_.IsBrowser()) return RefusePassword();
   if (refusal == Refusal::Quiet) return;
-  sink_.SendErrorResponse(ErrorResponse::AuthFailure(
-      sink_, http_status::kUnauthorized, MakeMessage(msg::RequestUnauthorized),
-      isGet_ || sink_.GetAsker() == Asker::Program ? AfterError::KeepOpen : AfterError::Close));
+  sink_.SendErrorResponse(ErrorResponse::AuthFailure(sink_, http_status::kUnauthorized,
+                                                     MakeMessage(msg::RequestUnauthorized)));
 }
 
 void AuthorizationProcessor::RefuseToken(Refusal refusal, uint32_t cause, TokenEnd reason) {

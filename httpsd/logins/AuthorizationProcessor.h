@@ -37,7 +37,7 @@ class AuthorizationProcessor {
 
   // To be called when the head is complete. Logs the connection off if its token has ended in any
   // process, and refuses a header that can't be read.
-  void ParseAuthorization(std::string_view method, const HttpHeaders& headers);
+  void ParseAuthorization(const HttpHeaders& headers);
   void ResetForRequest();
 
   // Quiet leaves it to the caller to answer a browser without credentials, and a refused token.
@@ -73,7 +73,6 @@ class AuthorizationProcessor {
   TokenManager& tokens_;
 
   Credentials request_;
-  bool isGet_ = false;
   std::optional<bool> verdict_;
   bool isLoggedOn_ = false;
 };

@@ -33,10 +33,8 @@ ErrorResponse ErrorResponse::AuthFailure(const IErrorResponseSink& sink, HttpSta
           : status.reason;
   ErrorResponse response(status, message, title, after);
 
-  // For Basic a browser would put its own dialog before the client's page, or before that of
-  // another site.
-  const std::string scheme =
-      sink.GetAsker() == Asker::Program ? "Basic" : "Marvoss-Software-Tervox";
+  // For Basic a browser would put its own dialog before the client's page.
+  const std::string scheme = sink.IsProgram() ? "Basic" : "Marvoss-Software-Tervox";
   const VUnicodeString realm = GetServerConfig()->HTTPSRealmName;
   response.AddHeader(Group::Response, "WWW-Authenticate",
                      scheme + " realm=" + Quote(Str::ToUtf8(realm)));
@@ -58,13 +56,7 @@ HttpPacket ErrorResponse::GetPacket(IErrorResponseSink& sink) const {
   if (IsCloseRequested()) packet.SetConnectionClose();
   for (const Field& field : fields_) packet.AddHeader(field.group, field.name, field.value);
 
-  auto page = hasIndexPage_ ? sink.ReadIndexPage() : std::nullopt;
-  if (isPage_) {
-    const std::string title = EscapeHtml(title_);
-    page = "<!DOCTYPE html><html><head><meta charset=\"utf-8\"><title>" + title +
-           "</title></head><body><h1>" + title + "</h1><p>" + EscapeHtml(text_) +
-           "</p></body></html>";
-  }
+  const auto page = hasIndexPage_ ? sink.ReadIndexPage() : std::nullopt;
   packet.SetContentType(page ? "text/html" : kXmlContentType);
   packet.SetContent(page ? *page : MakeXmlResponseBody({{"Title", title_}, {"Message", text_}}),
                     sink.IsBodyAllowed());

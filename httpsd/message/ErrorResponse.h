@@ -24,7 +24,6 @@ class ErrorResponse {
   static ErrorResponse DisabledMethod(std::string_view method);
 
   void AttachIndexPage() { hasIndexPage_ = true; }
-  void WriteAsPage() { isPage_ = true; }  // for people instead of clients
   void AddHeader(HttpPacket::Group group, std::string name, std::string value);
 
   bool IsCloseRequested() const { return after_ == AfterError::Close; }
@@ -40,6 +39,5 @@ class ErrorResponse {
   std::string title_, text_;
   AfterError after_;
   bool hasIndexPage_ = false;
-  bool isPage_ = false;
   std::vector<Field> fields_;
 };

@@ -109,20 +109,14 @@ void HttpHeaders::Validate() {
 void HttpHeaders::Clear() {
   state_ = State::Reading;
   size_ = 0;
-  while (!fields_.empty()) Remove(fields_.begin()->first);
+  for (auto& [name, value] : fields_) explicit_bzero(value.data(), value.size());
+  fields_.clear();
   lastValue_ = nullptr;
 }
 
 bool HttpHeaders::Has(std::string_view name, std::string_view value) const {
   const std::string* const found = Find(name);
   return found && *found == value;
-}
-
-void HttpHeaders::Remove(std::string_view name) {
-  const auto field = fields_.find(name);
-  if (field == fields_.end()) return;
-  explicit_bzero(field->second.data(), field->second.size());
-  fields_.erase(field);
 }
 
 void HttpHeaders::TraceReceived() const {
@@ -146,6 +140,21 @@ bool HttpHeaders::IsBrowser() const {
   return agent && std::ranges::any_of(kBrowsers, [agent](const char* word) {
            return agent->find(word) != agent->npos;
          });
+}
+
+bool HttpHeaders::IsProgram(std::string_view query) const {
+  if (!IsBrowser()) return true;
+  if (query == "data") return false;  // only the browser client asks for it
+  // Thunderbird marks its requests for calendars so, and pages hardly send any like them.
+  if (Find("Sec-Fetch-Mode")) {
+    return Has("Sec-Fetch-Mode", "no-cors") && Has("Sec-Fetch-Dest", "empty");
+  }
+  return !Find("Upgrade-Insecure-Requests") && !Find("Origin");  // browsers' marks without TLS
+}
+
+// "Host" and "Origin" don't tell: a proxy may have changed the first.
+bool HttpHeaders::IsFromOtherSite() const {
+  return Has("Sec-Fetch-Site", "same-site") || Has("Sec-Fetch-Site", "cross-site");
 }
 
 bool HttpHeaders::IsSecure() const {

@@ -40,10 +40,13 @@ class HttpHeaders {
 
   const std::string* Find(std::string_view name) const;           // null when it is absent
   bool Has(std::string_view name, std::string_view value) const;  // exactly this value
-  void Remove(std::string_view name);
 
   bool IsBrowser() const;  // or so it says
-  bool IsSecure() const;   // by TLS to this server, or to a proxy before it
+  // Whether a program sends the request. It may call itself a browser, as some file managers and
+  // calendars do.
+  bool IsProgram(std::string_view query) const;
+  bool IsFromOtherSite() const;  // a page there has the browser send the request
+  bool IsSecure() const;         // by TLS to this server, or to a proxy before it
   // None for a field that can't be read, or counts other things than bytes: that has no effect.
   std::vector<HttpByteRange> GetRanges() const;
   std::map<std::string, std::string> GetCookies() const;

@@ -5,7 +5,6 @@
 #include <string_view>
 
 #include "Library/VUtils/log/VLogEvent.h"
-#include "httpsd/message/Asker.h"
 #include "httpsd/text/AsciiText.h"
 #include "server/interfaces/LogTopics.h"
 
@@ -34,7 +33,7 @@ class IErrorResponseSink {
  public:
   virtual bool IsBodyAllowed() const = 0;  // not for HEAD
   virtual bool IsBrowser() const = 0;
-  virtual Asker GetAsker() const = 0;
+  virtual bool IsProgram() const = 0;  // and no browser, whatever it calls itself
   virtual bool IsSecure() const = 0;
   virtual std::optional<std::string> ReadIndexPage() = 0;  // nothing if it isn't installed
 

@@ -12,16 +12,10 @@
 
 // Chooses what answers a request. GetProcessorFiles.cpp and GetProcessorListings.cpp send it.
 
-// A browser gets the client's page for every directory; that page asks for the listing with
-// "?data".
+// A browser gets the client's page for every directory, and for what can't be opened. That page
+// asks for the listing, or the reason, with "?data".
 bool GetProcessor::WantsPage() const {
   return sink_.IsBrowser() && sink_.GetRequestQuery() != "data";
-}
-
-// The page's links to files have that query, too, and people copy these links or open them in new
-// tabs.
-bool GetProcessor::WantsPageOrFile() const {
-  return WantsPage() || sink_.GetAsker() == Asker::AddressBar;
 }
 
 bool GetProcessor::HasCredentials() const {
@@ -31,20 +25,17 @@ bool GetProcessor::HasCredentials() const {
 }
 
 bool GetProcessor::NeedsAuthorization(const std::string& path) {
-  const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
-  // Some file managers call themselves browsers, and may copy files with these names.
-  const bool isBrowser = WantsPage() && sink_.GetAsker() != Asker::Program;
   if (Str::EqualsNoCase(path, "/robots.txt")) {
     // robots.txt is for search engines, which have no log-in. A program of a user, such as wget,
     // would obey it and copy nothing.
     if (!HasCredentials()) page_ = "/.config/robots.txt";
   } else if (WantsPage() && path == "/") {
     page_ = AnonymousFileSystem::kIndexPage;
-  } else if (isBrowser && path == "/favicon.ico") {
+  } else if (WantsPage() && path == "/favicon.ico") {
     page_ = "/.config/favicon.ico";
-  } else if (isBrowser && Str::EqualsNoCase(path, "/speed-test")) {
+  } else if (WantsPage() && Str::EqualsNoCase(path, "/speed-test")) {
     page_ = kSpeedTestPage;
-  } else if (pages.IsAnonymousPath(path, WantsPage()) && (pages.Has(path) || !HasCredentials())) {
+  } else if (sink_.GetAnonymousFileSystem().IsAnonymousPath(path, WantsPage())) {
     page_ = path;
   }
   return !page_;
@@ -54,7 +45,7 @@ void GetProcessor::ProcessData(HttpData& data) {
   data.Skip(data.Peek().size());  // a body means nothing, and must not pile up
   if (std::exchange(hasBegun_, true)) return;
 
-  if (!page_ && WantsPageOrFile() && file_calls::Stat(GetFiles(), path_, attributes_) &&
+  if (!page_ && WantsPage() && file_calls::Stat(GetFiles(), path_, attributes_) &&
       attributes_.type != SSH2::SftpFileType::Regular) {
     page_ = AnonymousFileSystem::kIndexPage;
   }
@@ -121,18 +112,15 @@ Status GetProcessor::OpenSpeedTest() {
 
 void GetProcessor::SendOpenFailure(const Status& failure) {
   const VReportMessageParams& message = failure.GetReport();
-  if (failure.GetId() == msg::FileBeingUploaded) {
-    ErrorResponse response(message, "The file isn't there yet");
-    response.AddHeader(HttpPacket::Group::Response, "Retry-After", "10");
-    if (WantsPageOrFile()) response.WriteAsPage();
-    return sink_.SendErrorResponse(response);
-  }
   if (failure.GetId() == EAGAIN) {  // another program holds a lease on the file
     return sink_.SendErrorResponse(ErrorResponse(http_status::kTervoxError, message,
                                                  Str::ToUtf8(message.GetSingleLineTextTrimmed())));
   }
   ErrorResponse response(message, "The resource you requested was not found.");
-  if (path_ == kSpeedTestPage || (WantsPageOrFile() && !page_)) response.AttachIndexPage();
+  if (failure.GetId() == msg::FileBeingUploaded) {
+    response.AddHeader(HttpPacket::Group::Response, "Retry-After", "10");
+  }
+  if (path_ == kSpeedTestPage || (WantsPage() && !page_)) response.AttachIndexPage();
   sink_.SendErrorResponse(response);
 }
 

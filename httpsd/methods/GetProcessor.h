@@ -21,9 +21,8 @@ class GetProcessor final : public RequestProcessor {
   void ProcessData(HttpData& data) override;
   bool IsHead() const { return !sink_.IsBodyAllowed(); }
   bool WantsPage() const;
-  bool WantsPageOrFile() const;  // whether a listing or an error in XML is of no use to the client
-  bool HasCredentials() const;   // whether the client has sent any, right or wrong
-  bool OpenPage();               // false after a refusal was sent; so does ChooseRange
+  bool HasCredentials() const;  // whether the client has sent any, right or wrong
+  bool OpenPage();              // false after a refusal was sent; so does ChooseRange
   void OpenFile();
   Status OpenSpeedTest();
   void SendOpenFailure(const Status& failure);

@@ -319,8 +319,6 @@ class HttpsLoginTest(https.HttpsTest):
                  "Marvoss-Software-Tervox"),
                 ("GET", "/name", picture | {"Sec-Fetch-Site": "cross-site"},
                  "Marvoss-Software-Tervox"),
-                ("GET", "/name", program | {"Sec-Fetch-Site": "same-site"},
-                 "Marvoss-Software-Tervox"),
                 # Without TLS.
                 ("GET", "/name", {"Upgrade-Insecure-Requests": "1"}, "Marvoss-Software-Tervox"),
                 ("GET", "/name?data", {}, "Marvoss-Software-Tervox"),
@@ -331,19 +329,11 @@ class HttpsLoginTest(https.HttpsTest):
                 self.assertEqual((answer.status, answer.headers["WWW-Authenticate"]),
                                  (401, f'{scheme} realm="Tervox"'))
 
-        # The address on a page of another site may hold a password, and so may a link there. Programs
-        # that are made like pages send one by their scripts.
-        for mode, status, accepted in ("no-cors", 401, 0), ("navigate", 200, 1), ("cors", 200, 2):
-            headers = {"Sec-Fetch-Site": "cross-site", "Sec-Fetch-Mode": mode} | basic(self.user)
-            with Client(self.daemon, BROWSER | headers) as client:
-                self.assertEqual(client.request("GET", "/name").status, status)
-            self.assertEqual(self.daemon.log().count("password for user"), accepted)
-
         # KDE's brings the password only when it is asked, again and again.
         with Client(self.daemon, BROWSER) as client:
             for headers, status in (({}, 401), (basic(self.user), 207)) * 2:
                 self.assertEqual(client.request("PROPFIND", "/name", headers=headers).status, status)
-        self.assertEqual(self.daemon.log().count("password for user"), 3)
+        self.assertEqual(self.daemon.log().count("password for user"), 1)
 
     def test_password_is_wiped_while_the_connection_stays(self):
         self.user = Account(password=os.urandom(16).hex())

@@ -221,18 +221,10 @@ class FilesTest(webdav.WebDavTest):
         self.shell("mkdir -p .config/app; echo mine | tee robots.txt favicon.ico > .config/app/file")
         self.assertIn("/.config/", self.find("/"))
         for path in ("/robots.txt", "/favicon.ico", "/.config/app/file"):
-            for agent in ({}, https.BROWSER):  # as file managers, too, call themselves
-                self.assertEqual(self.expect(200, "GET", path, **agent).body, b"mine\n")
+            self.assertEqual(self.expect(200, "GET", path).body, b"mine\n")
 
         self.assertEqual(self.expect(200, "GET", "/folder", **https.BROWSER).body, page)
         self.assertEqual(self.expect(404, "GET", "/missing", **https.BROWSER).body, page)
-        # Links of the page, opened by themselves.
-        self.shell("ln -s folder link")
-        for path, status, shown in [("/link?data", 200, page), ("/missing?data", 404, page),
-                                    ("/robots.txt?data", 200, b"mine\n")]:
-            self.assertEqual(self.expect(status, "GET", path, Sec_Fetch_Mode="navigate",
-                                         **https.BROWSER).body, shown)
-            self.assertNotEqual(self.expect(status, "GET", path, **https.BROWSER).body, page)
         pattern = b"AaBbCcDdEeFfGgHhIiJjKkLlMmNnOoPpQqRrSsTtUuVvXxYyZz0123456789"
         self.assertTrue(self.expect(200, "GET", "/MarvossSpeedTest/300001").body == pattern * 5000 + b"A")
         self.expect(404, "GET", "/MarvossSpeedTest/-1")

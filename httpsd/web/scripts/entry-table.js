@@ -2,7 +2,7 @@
 
 import { byId, copyTemplate, createElement } from "./elements.js";
 import { formatDate, formatSize } from "./format.js";
-import { dataAddress, folderAddress } from "./paths.js";
+import { folderAddress } from "./paths.js";
 
 // The browser lays out only the groups in view, and still finds and reads out every row.
 const ROWS_IN_GROUP = 100;
@@ -26,7 +26,7 @@ function makeRow(entry) {
   const link = name.firstElementChild;
   link.textContent = entry.name;
   link.className = `icon-${entry.kind}`;
-  link.href = (entry.kind === "folder" ? folderAddress : dataAddress)(entry.path);
+  link.href = entry.kind === "folder" ? folderAddress(entry.path) : entry.path;
   if (entry.kind !== "file") link.ariaLabel = `${entry.name}, ${entry.kind}`;
   size.textContent = Number.isNaN(entry.size) ? "" : formatSize(entry.size);
   modified.textContent = formatDate(entry.modified);
