@@ -51,7 +51,6 @@ class HttpFileProcessor final : public HttpProcessor,
 
   // IWebLogin
   bool CheckUser() const override { return IsRequestLoggedOn(); }
-  bool IsTokenCacheFull() override { return tokens_.IsFull(); }
   void Authorize(Done done) override;
   void Login(const std::string& userName, const VString& password, Done done) override;
   void Logout() override { authorization_.Logout(); }

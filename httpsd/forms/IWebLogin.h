@@ -9,7 +9,6 @@
 class IWebLogin {
  public:
   virtual bool CheckUser() const = 0;  // the request presents the connection's log-in
-  virtual bool IsTokenCacheFull() = 0;
   // As ValidateAuthorization, but the client gets no answer if it is a browser without credentials,
   // or if its token is refused.
   virtual void Authorize(std::function<void(bool)> done) = 0;

@@ -26,9 +26,6 @@ void LoginAction::ProcessData(HttpData&) {
     return sink_.LogSendErrorResponse(MakeMessage(msg::AlreadyAuthenticated),
                                       "Unexpected Authentication");
   }
-  if (login_.IsTokenCacheFull()) {
-    return sink_.LogSendErrorResponse(MakeMessage(msg::WebLoginsExhausted), "Login Unavailable");
-  }
   const std::string* const name = RequireField(fields_, "username", msg::FormUserNameMissing);
   if (!name) return;
   const std::string* const password = RequireField(fields_, "password", msg::FormPasswordMissing);

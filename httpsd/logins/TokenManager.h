@@ -12,7 +12,6 @@ class TokenManager {
  public:
   bool Create(IReportMessageParams& error);  // in the master
   uint32_t NextSessionNumber() { return cache_.NextSessionNumber(); }
-  bool IsFull() { return cache_.IsFull(); }
 
   // ---- In a session process, during a request, while it holds no token. ----
   // For the user who has logged in: `passwordToken`, or else a random one. Returns 0 or the message

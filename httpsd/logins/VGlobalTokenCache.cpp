@@ -3,10 +3,8 @@
 #include <strings.h>
 
 #include <algorithm>
-#include <atomic>
-#include <map>
 #include <span>
-#include <tuple>
+#include <utility>
 
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "httpsd/logins/ClientAddresses.h"
@@ -52,11 +50,6 @@ struct TokenTable {
     return used < kLimit ? &entries[used++] : nullptr;
   }
 };
-
-// The compiler moves no write across this: the process may be killed between two writes.
-static void KeepOrder() {
-  std::atomic_signal_fence(std::memory_order_seq_cst);
-}
 
 struct VGlobalTokenCache::Data {
   uint32_t lastSessionNumber;
@@ -105,37 +98,21 @@ class VGlobalTokenCache::Access {
     return data_->connections.FindOrAppend([](const TokenConnection& c) { return c.process == 0; });
   }
 
-  TokenRecord* FindRoom(const AccountMark& account) const {
+  // If no record is free, that of the log-in that ended first; else, that has been idle longest.
+  TokenRecord& FindRoom() const {
     const auto isFree = [](const TokenRecord& record) {
       return record.state == TokenRecord::State::Free;
     };
-    if (TokenRecord* const record = data_->records.FindOrAppend(isFree)) return record;
-
-    const std::vector<bool> isBusy = FindBusy();
-    std::map<AccountMark, size_t> counts;  // not by name: some directories accept it in any case
-    for (const TokenRecord& record : data_->records.GetUsed()) {
-      if (record.state == TokenRecord::State::Live) ++counts[record.session.account];
-    }
-    const auto getClaim = [&counts](const TokenRecord& record) {
+    if (TokenRecord* const record = data_->records.FindOrAppend(isFree)) return *record;
+    return *std::ranges::min_element(data_->records.GetUsed(), {}, [](const TokenRecord& record) {
       const bool isLive = record.state == TokenRecord::State::Live;
-      return std::tuple(isLive, isLive ? kTokenLimit - counts[record.session.account] : 0,
-                        isLive ? record.session.lastActivity : record.endTime, record.serial);
-    };
-    TokenRecord* weakest = nullptr;
-    for (TokenRecord& record : data_->records.GetUsed()) {
-      if (record.state == TokenRecord::State::Live && isBusy[GetIndex(record)]) continue;
-      if (!weakest || getClaim(record) < getClaim(*weakest)) weakest = &record;
-    }
-    // Otherwise a user could end the log-ins of others by keeping his own busy.
-    const bool isOfPoorer = weakest && weakest->state == TokenRecord::State::Live &&
-                            counts[weakest->session.account] < counts[account];
-    return isOfPoorer ? nullptr : weakest;
+      return std::pair(isLive, isLive ? record.session.lastActivity : record.endTime);
+    });
   }
 
   Hold Join(TokenConnection& connection, const TokenRecord& record, pid_t process) const {
-    connection = {0, GetIndex(record), record.serial, /*isRequestRunning=*/true};
-    KeepOrder();
-    connection.process = process;
+    const auto index = static_cast<uint32_t>(&record - data_->records.entries);
+    connection = {process, index, record.serial, /*isRequestRunning=*/true};
     return {static_cast<size_t>(&connection - data_->connections.entries), record.session};
   }
 
@@ -158,7 +135,6 @@ class VGlobalTokenCache::Access {
     if (record.state != TokenRecord::State::Live) return;
     record.reason = reason;
     record.endTime = now_;
-    KeepOrder();
     record.state = TokenRecord::State::Ended;
     ended.push_back({record.session, reason});
   }
@@ -179,21 +155,6 @@ class VGlobalTokenCache::Access {
   }
 
  private:
-  // By the records' indices.
-  std::vector<bool> FindBusy() const {
-    std::vector<bool> isBusy(kTokenLimit);
-    for (const TokenConnection& connection : data_->connections.GetUsed()) {
-      if (connection.process != 0 && connection.isRequestRunning && GetRecord(connection)) {
-        isBusy[connection.record] = true;
-      }
-    }
-    return isBusy;
-  }
-
-  uint32_t GetIndex(const TokenRecord& record) const {
-    return static_cast<uint32_t>(&record - data_->records.entries);
-  }
-
   VSharedMemoryCache& memory_;
   Data* const data_;
   const time_t now_ = VGetMonotonicSeconds();
@@ -223,25 +184,19 @@ std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::AddToken(std::string_v
   const Access tables(*this);
   if (!tables || token.size() != kTokenLength) return {};
   TokenConnection* const connection = tables.FindFreeConnection();
-  TokenRecord* const record = connection ? tables.FindRoom(session.account) : nullptr;
-  if (!record) return {};
-  tables.EndIfExpired(*record, ended);
-  tables.End(*record, TokenEnd::Idle, ended);
+  if (!connection) return {};
+  TokenRecord& record = tables.FindRoom();
+  tables.EndIfExpired(record, ended);
+  tables.End(record, TokenEnd::Idle, ended);
 
-  record->state = TokenRecord::State::Free;
-  KeepOrder();
-  record->serial = ++tables->lastSerial;
-  KeepOrder();
-  std::ranges::copy(token, record->token);
-  record->session = session;
-  KeepOrder();
-  record->state = TokenRecord::State::Live;
-  return tables.Join(*connection, *record, process);
-}
-
-bool VGlobalTokenCache::IsFull() {
-  const Access tables(*this);
-  return !tables || !tables.FindFreeConnection() || !tables.FindRoom(/*account=*/{});
+  record = {.state = TokenRecord::State::Live,
+            .serial = ++tables->lastSerial,
+            .token = {},
+            .reason = {},
+            .endTime = 0,
+            .session = session};
+  std::ranges::copy(token, record.token);
+  return tables.Join(*connection, record, process);
 }
 
 std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::JoinToken(std::string_view token,

@@ -33,12 +33,10 @@ class VGlobalTokenCache {
   bool Create(IReportMessageParams& error);
   uint32_t NextSessionNumber();
 
-  // If no record is free, the log-in that ended first loses its record; if none has ended, the one
-  // that has been idle longest, of the user who has the most. Nothing if a request runs under each
-  // log-in, or if only users who have fewer could lose one.
+  // If there are too many, the log-in that has been idle longest ends. Nothing only if there are too
+  // many connections.
   std::optional<Hold> AddToken(std::string_view token, const SuperSession& session, pid_t process,
                                EndedList& ended);
-  bool IsFull();
   // Nothing, with the reason, if the token isn't live. An address that AcceptAddress refuses ends
   // it.
   std::optional<Hold> JoinToken(std::string_view token, std::string_view clientAddress,

@@ -22,10 +22,8 @@ class TokenCacheTest : public testing::Test {
   }
 
   // A browser's, whose request runs in the process with the same number.
-  std::optional<VGlobalTokenCache::Hold> Add(uint32_t number, uint8_t account = 'a',
-                                             std::string_view address = kAddress) {
-    SuperSession session = {.account = {account},
-                            .sessionNumber = number,
+  std::optional<VGlobalTokenCache::Hold> Add(uint32_t number, std::string_view address = kAddress) {
+    SuperSession session = {.sessionNumber = number,
                             .outlivesConnections = true,
                             .idleSeconds = 600,
                             .lastActivity = VTime::Now().GetTime(),
@@ -100,7 +98,7 @@ TEST_F(TokenCacheTest, ALogInHasOneAddressOfEachFamily) {
   };
   uint32_t number = 0;
   for (const auto& login : visits) {
-    ASSERT_TRUE(Add(++number, 'a', login[0].address));
+    ASSERT_TRUE(Add(++number, login[0].address));
     for (const auto& [address, refusal] : login) {
       EXPECT_EQ(Visit(number, address), refusal) << address;
     }
@@ -133,17 +131,15 @@ TEST_F(TokenCacheTest, TheUmaskThatOneConnectionFindsServesTheNext) {
   EXPECT_EQ(next->session.umask, 027u);
 }
 
-TEST_F(TokenCacheTest, EndedTokensGiveWayFirstThenIdleOnesAndBusyOnesNever) {
+TEST_F(TokenCacheTest, EndedTokensGiveWayFirstThenIdleOnes) {
   std::vector<VGlobalTokenCache::Hold> holds;
   for (uint32_t number = 1; number <= VGlobalTokenCache::kTokenLimit; ++number) {
     holds.push_back(Add(number).value());
   }
-  EXPECT_TRUE(cache_.IsFull());
-  EXPECT_FALSE(Add(5001));
-
-  cache_.EndRequest(holds[29]);
   SetTime(1);
-  cache_.EndRequest(holds[19]);
+  for (const auto& hold : holds) {
+    if (hold.session.sessionNumber != 30) cache_.EndRequest(hold);
+  }
   cache_.EndToken(Token(40), TokenEnd::Killed, ended_);
   EXPECT_EQ(Visit(40), TokenEnd::Killed);
   EXPECT_TRUE(Add(5001));
@@ -153,22 +149,6 @@ TEST_F(TokenCacheTest, EndedTokensGiveWayFirstThenIdleOnesAndBusyOnesNever) {
   // Its connection must not take the next log-in in that place for its own.
   EXPECT_EQ(cache_.BeginRequest(holds[29], ended_), TokenEnd::Unknown);
   EXPECT_EQ(cache_.BeginRequest(holds[19], ended_), std::nullopt);
-}
-
-TEST_F(TokenCacheTest, WhoHasMostGivesWay) {
-  cache_.EndRequest(*Add(1));
-  SetTime(1);
-  for (uint32_t number = 2; number <= VGlobalTokenCache::kTokenLimit; ++number) {
-    const auto hold = Add(number, 'b');
-    if (number == 7 || number == 8) cache_.EndRequest(*hold);
-  }
-  EXPECT_TRUE(Add(5001, 'b'));
-  EXPECT_TRUE(Add(5002, 'c'));
-  EXPECT_EQ(TakeEnded(), (std::vector<uint32_t>{7, 8}));
-  // A user can't end the log-ins of others by keeping his own busy.
-  EXPECT_FALSE(Add(5003, 'b'));
-  EXPECT_TRUE(Add(5003, 'c'));
-  EXPECT_EQ(TakeEnded(), std::vector<uint32_t>{1});
 }
 
 }  // namespace
