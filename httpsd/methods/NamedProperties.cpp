@@ -2,11 +2,6 @@
 
 #include "httpsd/methods/MultiStatus.h"
 
-// Properties that one declaration of a prefix rules share its text, which may be long.
-static bool IsSame(std::string_view a, std::string_view b) {
-  return (a.data() == b.data() && a.size() == b.size()) || a == b;
-}
-
 NamedProperties::NamedProperties(std::span<const XmlNode* const> properties) {
   std::map<std::string_view, std::string_view> scope = {
       {MultiStatus::kDavPrefix, MultiStatus::kDavUri}};
@@ -26,12 +21,8 @@ NamedProperties::NamedProperties(std::span<const XmlNode* const> properties) {
     writer.Open(prefix + (prefix.empty() ? "" : ":") + std::string(property->localName));
     // The client may have used one prefix for several namespaces.
     const std::string_view uri = property->uri.value_or("");
-    std::string_view& declared = scope[property->prefix];
-    if (IsSame(declared, uri)) {
-      declared = uri;
-    } else {
-      writer.AddNamespace(prefix, uri);
-    }
+    const std::string_view declared = scope[property->prefix];
+    if (declared != uri) writer.AddNamespace(prefix, uri);
     writer.Close();
     elements_ += writer.TakeWritten();
   }

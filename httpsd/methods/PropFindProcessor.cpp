@@ -8,13 +8,10 @@
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/FileCalls.h"
 
-// Other entries of a batch wait while the folders among them are read. With large batches, deep
-// trees would fill the memory.
 PropFindProcessor::Folder::Folder(VirtualFileSystem& files, HandlePointer directory,
-                                  const std::string& itsPath, size_t depth)
+                                  const std::string& itsPath)
     : path(itsPath),
-      reader(files, std::move(directory), GetListedNames(files, itsPath, Parent::Hidden),
-             DirectoryReader::kUsualBatch / (depth + 1) + 1) {}
+      reader(files, std::move(directory), GetListedNames(files, itsPath, Parent::Hidden)) {}
 
 void PropFindProcessor::ProcessRequest(const XmlNode* root) {
   request_ = PropFindRequest::Parse(root);
@@ -40,7 +37,7 @@ void PropFindProcessor::OnAnswered() {
 Status PropFindProcessor::Enter(const std::string& path) {
   VUnknownPointer<IDirectoryHandle> directory;
   const Status opened = file_calls::OpenDirectory(GetFiles(), path, directory);
-  if (opened) folders_.emplace_back(GetFiles(), std::move(directory), path, folders_.size());
+  if (opened) folders_.emplace_back(GetFiles(), std::move(directory), path);
   return opened;
 }
 

@@ -16,8 +16,7 @@ class PropFindProcessor final : public PropertyProcessor {
 
  private:
   struct Folder {
-    Folder(VirtualFileSystem& files, HandlePointer directory, const std::string& itsPath,
-           size_t depth);
+    Folder(VirtualFileSystem& files, HandlePointer directory, const std::string& itsPath);
 
     std::string path;
     DirectoryReader reader;

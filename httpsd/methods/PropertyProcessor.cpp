@@ -1,7 +1,5 @@
 #include "httpsd/methods/PropertyProcessor.h"
 
-#include <malloc.h>
-
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "httpsd/message/HttpMessages.h"
 
@@ -15,16 +13,8 @@ void PropertyProcessor::ProcessData(HttpData& data) {
   auto body = data.ReadBody();
   if (HasEnded()) return;
   if (!body) return SendContinue(data);
-  const bool isLong = body->size() > kPieceSize;
-  ProcessDocument(std::move(*body));
-  // The XML tree took many times the length of the body, and the heap would keep that memory for as
-  // long as the connection lasts.
-  if (isLong) malloc_trim(0);
-}
-
-void PropertyProcessor::ProcessDocument(std::string text) {
   XmlDocument document;
-  if (!document.Load(std::move(text))) return RefuseMalformed(msg::XmlMalformed);
+  if (!document.Load(std::move(*body))) return RefuseMalformed(msg::XmlMalformed);
   ProcessRequest(document.GetRootElement());
 }
 

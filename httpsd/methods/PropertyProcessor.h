@@ -28,7 +28,6 @@ class PropertyProcessor : public RequestProcessor {
   MultiStatus answer_;
 
  private:
-  void ProcessDocument(std::string text);
   Status Fill(size_t length);
 
   const std::string method_;

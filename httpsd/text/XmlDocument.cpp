@@ -1,5 +1,6 @@
 #include "httpsd/text/XmlDocument.h"
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <rapidxml/rapidxml.hpp>
@@ -12,77 +13,6 @@ bool XmlNode::Is(std::string_view qualifiedName) const {
 }
 
 namespace {
-
-// The parser recurses for each element, so their depth is measured before it runs. Markup ends here
-// exactly where it ends for the parser: no tag can hide from one of the two.
-class NestingScanner {
- public:
-  explicit NestingScanner(std::string_view text) : rest_(text) {}
-
-  bool StaysWithin(size_t deepest) {
-    size_t depth = 0;
-    while (SkipPastAny("<")) {
-      if (Take("?")) {
-        SkipPast("?>");
-      } else if (Take("!")) {
-        SkipSpecial();
-      } else if (Take("/")) {
-        if (depth > 0) --depth;
-        SkipPastAny(">");
-      } else if (SkipStartTag() && ++depth > deepest) {
-        return false;
-      }
-    }
-    return true;
-  }
-
- private:
-  bool Take(std::string_view word) {
-    if (!rest_.starts_with(word)) return false;
-    rest_.remove_prefix(word.size());
-    return true;
-  }
-
-  void SkipTo(size_t position) { rest_.remove_prefix(std::min(position, rest_.size())); }
-
-  void SkipPast(std::string_view end) {
-    SkipTo(rest_.find(end));
-    Take(end);
-  }
-
-  // Answers the one that was found; 0 at the end.
-  char SkipPastAny(std::string_view characters) {
-    SkipTo(rest_.find_first_of(characters));
-    if (rest_.empty()) return 0;
-    const char found = rest_.front();
-    rest_.remove_prefix(1);
-    return found;
-  }
-
-  void SkipSpecial() {
-    if (Take("--")) return SkipPast("-->");
-    if (Take("[CDATA[")) return SkipPast("]]>");
-    const bool isDoctype = Take("DOCTYPE") && rest_.find_first_of(" \t\r\n") == 0;
-    size_t brackets = 0;
-    while (const char found = SkipPastAny(!isDoctype ? ">" : brackets ? "[]" : "[>")) {
-      if (found == '>') return;
-      found == '[' ? ++brackets : --brackets;
-    }
-  }
-
-  // True when the element has content.
-  bool SkipStartTag() {
-    SkipTo(rest_.find_first_of(" \t\r\n/>?"));  // the name, which may hold quotes
-    char found;
-    while ((found = SkipPastAny("=/>")) == '=') {
-      const char quote = SkipPastAny("\"'");
-      SkipPastAny({&quote, 1});
-    }
-    return found == '>';
-  }
-
-  std::string_view rest_;
-};
 
 // Gives each element its namespace.
 class TreeReader {
@@ -129,7 +59,8 @@ class TreeReader {
 bool XmlDocument::Load(std::string source) {
   root_.reset();
   source_ = std::move(source);
-  if (!NestingScanner(source_).StaysWithin(kDeepestNesting)) return false;
+  // The parser recurses for each element within another.
+  if (std::ranges::count(source_, '<') > kMostTags) return false;
 
   const auto parsed = std::make_unique<rapidxml::xml_document<>>();
   try {

@@ -19,14 +19,13 @@ struct XmlNode {
 // The body of a request. Its nodes point into it.
 class XmlDocument {
  public:
-  static constexpr size_t kDeepestNesting = 256;
+  static constexpr ptrdiff_t kMostTags = 2000;  // more than any request needs
 
   XmlDocument() = default;
   XmlDocument(const XmlDocument&) = delete;
   XmlDocument& operator=(const XmlDocument&) = delete;
 
-  // False for what is no XML, has a prefix without a namespace, or is nested deeper than any
-  // request needs.
+  // False for what is no XML, has a prefix without a namespace, or has too many tags.
   bool Load(std::string source);
   const XmlNode* GetRootElement() const { return root_ ? &*root_ : nullptr; }
 

@@ -9,10 +9,8 @@ class DirectoryReader {
   using Filter = std::function<bool(std::string_view name)>;  // whether the entry is wanted
   static bool IsMember(std::string_view name) { return name != "." && name != ".."; }
 
-  static constexpr size_t kUsualBatch = 200;  // entries; a batch costs changes of identity
-
   DirectoryReader(const VirtualFileSystem& files, HandlePointer directory,
-                  Filter isWanted = IsMember, size_t batchSize = kUsualBatch);
+                  Filter isWanted = IsMember);
   ~DirectoryReader();
   DirectoryReader(const DirectoryReader&) = delete;
   DirectoryReader& operator=(const DirectoryReader&) = delete;
@@ -24,7 +22,6 @@ class DirectoryReader {
   const IClientSession& session_;
   const HandlePointer directory_;
   const Filter isWanted_;
-  const size_t batchSize_;
   std::vector<DirectoryEntry> batch_;
   size_t next_ = 0;
   Status status_;

@@ -74,18 +74,6 @@ TEST(XmlDocument, NamespacesHoldWithinTheirElement) {
   }
 }
 
-TEST(XmlDocument, NoMarkupHidesItsDepth) {
-  for (const char* level :
-       {"<a>", "<a b='/>'>", "<a b = \"></a>\">", "<a><!--></a>-->", "<a><![CDATA[></a>]]>",
-        "<a><?p ></a>?>", "<a='>", "<a><!x </a>", "<a><!DOCTYPE [[]></a>]>"}) {
-    for (const size_t depth : {XmlDocument::kDeepestNesting, XmlDocument::kDeepestNesting + 1}) {
-      std::string text;
-      for (size_t i = 0; i < depth; ++i) text = level + text + "</a>";
-      EXPECT_EQ(XmlDocument().Load(text), depth == XmlDocument::kDeepestNesting) << level;
-    }
-  }
-}
-
 TEST(XmlWriter, AnyBytesGiveXml) {
   EXPECT_EQ(MakeXmlResponseBody({{"a", "<&>\"'é\x01\xFF"}, {"b", ""}}),
             "<Marvoss-Tervox><a>&lt;&amp;&gt;&quot;&apos;é\uFFFD\uFFFD</a><b/></Marvoss-Tervox>");
