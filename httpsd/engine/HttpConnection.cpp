@@ -6,13 +6,13 @@
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/net/TcpState.h"
-#include "Library/VUtils/net/VThrottleSocket.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "OpenSSL/CreateSslSocket.h"
 #include "OpenSSL/ISocketCredentials.h"
 
 static constexpr uint32_t kDisconnectSeconds = 10;
+static constexpr uint32_t kLingerSeconds = 2;
 static constexpr size_t kDiscardSize = 64 * 1024;
 // Without this limit, the kernel takes megabytes from the server that the client has yet to read,
 // and a slow client seems idle meanwhile. Sending them also costs a client on the same machine
@@ -78,11 +78,6 @@ bool HttpConnection::HasClientLeft() const {
   return VGetElapsedSince(lastRead_) > kLongestPause && HasPeerLeft(*plain_);
 }
 
-bool HttpConnection::HoldsInputBack() const {
-  const auto* const throttle = dynamic_cast<const VThrottleSocket*>(socket_.Get());
-  return throttle && throttle->HoldsInputBack();
-}
-
 void HttpConnection::Write(IBuffer* buffer) {
   if (!IsOpen()) return;
   ++writes_;
@@ -136,7 +131,7 @@ void HttpConnection::OnShutdown(SocketStatus status) {
   if (state_ != State::ShuttingDown) return;
   if (status != 0) return Close();
   state_ = State::Lingering;
-  CloseWithin(lingerSeconds_);
+  CloseWithin(kLingerSeconds);
   Linger();
 }
 

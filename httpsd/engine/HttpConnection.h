@@ -39,7 +39,6 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
 
   // These do nothing unless the connection is open. There is one read at a time.
   bool IsReading() const { return isReading_; }
-  bool HoldsInputBack() const;  // for the bandwidth limit
   void Read(IBuffer* buffer);
   void Write(IBuffer* buffer);
   size_t GetWritesInFlight() const { return writes_; }
@@ -48,7 +47,6 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   void UpdateBandwidthLimit(std::function<void()> done);
 
   void CloseAfterWrites();
-  void LingerBriefly() { lingerSeconds_ = 2; }  // when it closes
   void Disconnect(uint32_t status);  // the same, but waits briefly for a client that doesn't read
 
  private:
@@ -72,7 +70,6 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
 
   State state_ = State::Connecting;
   VReportMessageParams closeReason_;
-  uint32_t lingerSeconds_ = 5;
   bool isReading_ = false, hasInputEnded_ = false;
   VFileTime lastRead_ = 0;
   std::function<void()> onLimitUpdated_;

@@ -65,7 +65,6 @@ void HttpProcessor::Disconnect() {
   if (connection_->IsOpen() && !isResponseBegun_ && AnswersTimeout(IsRequestUnderWay())) {
     SendError(MakeMessage(msg::RequestTimedOut), "Request timeout");
   }
-  SendHeldError();  // the rest of the request won't come
   connection_->Disconnect(msg::RequestTimedOut);
 }
 
@@ -128,7 +127,7 @@ bool HttpProcessor::NeedsInput() const {
 }
 
 bool HttpProcessor::IsRequestUnderWay() const {
-  return phase_ != Phase::RequestLine || data_.HasData() || connection_->HoldsInputBack();
+  return phase_ != Phase::RequestLine || data_.HasData();
 }
 
 bool HttpProcessor::ReadRequestLine() {
@@ -186,20 +185,15 @@ void HttpProcessor::RefuseMethod(AfterError after) {
                        "Unsupported HTTP request", after);
 }
 
-void HttpProcessor::SendHeldError() {
-  if (heldError_) SendResponse(*std::exchange(heldError_, {}));
+// A browser reads the answer to a long body only when it has sent all of it, or when the connection
+// closes. Many other clients would take the close for a lost connection, and send the request
+// again.
+bool HttpProcessor::IsRestUnread() const {
+  return data_.IsNextRequestInDoubt() || (isBrowser_ && data_.IsMuchMissing());
 }
 
 bool HttpProcessor::FinishRequest() {
-  const bool isRead = data_.DiscardBody();
-  if (isRead) SendHeldError();
-  // A browser reads the answer to a long body only when it has sent all of it, or when the
-  // connection closes. Many other clients would take the close for a lost connection, and send the
-  // request again.
-  const bool isSentInVain = isBrowser_ && data_.IsMuchMissing();
-  // The browser then tries again on each connection that it has kept, so each has to close soon.
-  if (isSentInVain) connection_->LingerBriefly();
-  if (!isRead && !isSentInVain && !data_.IsNextRequestInDoubt()) return false;
+  if (!data_.DiscardBody() && !IsRestUnread()) return false;
   if (isLastRequest_) {
     connection_->CloseAfterWrites();
     return false;
@@ -218,10 +212,7 @@ bool HttpProcessor::FinishRequest() {
 void HttpProcessor::SendResponse(HttpPacket packet, std::string_view more) {
   if (packet.GetStatus().code != http_status::kContinue.code) {
     isResponseBegun_ = true;
-    // As soon as a proxy has the answer, it may send the next client's request on this connection,
-    // where the rest of the body is expected.
-    const bool isEarly = data_.HasBody() && !data_.IsBodyReceived();
-    isLastRequest_ |= isRetired_ || isEarly;
+    isLastRequest_ |= isRetired_ || IsRestUnread();
     if (isLastRequest_) packet.SetConnectionClose();
   }
   packet.Trace(*this);
@@ -234,9 +225,7 @@ void HttpProcessor::SendErrorResponse(const ErrorResponse& response) {
   if (isResponseComplete_) return;
   // In the middle of another answer, only the connection's end can tell of the failure.
   const bool isTooLate = isResponseBegun_, closes = isTooLate || response.IsCloseRequested();
-  if (!isTooLate) heldError_ = response.GetPacket(*this);
-  // If little of the body is missing, the error waits for it, so that the connection can stay.
-  if (closes || !data_.IsLittleMissing()) SendHeldError();
+  if (!isTooLate) SendResponse(response.GetPacket(*this));
   ResponseComplete();
   if (closes) connection_->CloseAfterWrites();
 }

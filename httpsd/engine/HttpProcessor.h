@@ -14,8 +14,7 @@
 //
 // The connection is kept after a request, unless
 // - the client asks to close it, or has ended its side;
-// - the answer began before the whole body had come (SendResponse);
-// - nobody can tell where the next request begins (HttpData::IsNextRequestInDoubt);
+// - the rest of a refused body isn't read (IsRestUnread);
 // - the answer failed in its middle, or the caller closes: after a log-out, and with some errors
 //   (AfterError::Close);
 // - the daemon has a new configuration or ends, or the session has logged too much (Retire);
@@ -103,7 +102,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Dispatch();
   bool NeedsInput() const;
   bool IsRequestUnderWay() const;
-  void SendHeldError();
+  bool IsRestUnread() const;  // of the request's body, which then ends the connection
 
   void Touch();
   void LogRequestLine();
@@ -125,7 +124,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   RequestLine request_;
   HttpHeaders headers_{*this, HttpHeaders::Kind::Request};
   HttpData data_{*this, headers_};
-  std::optional<HttpPacket> heldError_;
   bool isResponseBegun_ = false, isResponseComplete_ = false;
   bool isLastRequest_ = false;  // for good once the head of the response is sent
   bool isRetired_ = false;

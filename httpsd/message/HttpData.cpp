@@ -225,14 +225,9 @@ std::optional<std::string> HttpData::ReadBody() {
   return std::string(body);
 }
 
-static constexpr uint64_t kMuch = 16 * 1024 * 1024;
-
 bool HttpData::IsMuchMissing() const {
+  constexpr uint64_t kMuch = 16 * 1024 * 1024;
   return state_ == State::Counted && missing_ > kMuch;
-}
-
-bool HttpData::IsLittleMissing() const {
-  return state_ == State::Counted && missing_ <= kMuch && !isContinueAwaited_;
 }
 
 bool HttpData::DiscardBody() {

@@ -47,9 +47,8 @@ class HttpData {
   // a body that was held back may come or not, and one in broken chunks has no end.
   bool IsNextRequestInDoubt() const { return IsContinueAwaited() || state_ == State::Malformed; }
 
-  bool IsMuchMissing() const;    // of a body whose length is known
-  bool IsLittleMissing() const;  // but something, which is on its way
-  bool DiscardBody();            // what is there of it; true when that was its end
+  bool IsMuchMissing() const;  // of a body whose length is known
+  bool DiscardBody();          // what is there of it; true when that was its end
   void Reset();
 
  private:

@@ -241,15 +241,6 @@ class HttpsLoginTest(https.HttpsTest):
             self.assertEqual(client.request("GET", "/name", headers=basic(self.user)).status, 200)
             self.assertTrue(client.is_closed())
 
-    def test_reload_waits_for_a_request_that_the_bandwidth_limit_holds_back(self):
-        self.start(options := configure_user(self.user, "BandwidthLimit 1"))
-        client = self.use(basic(self.user), tls=False)
-        client.send(client.format("PUT", "/new", bytes(3000)))
-        ends = f"sport = :{self.daemon.plain_port} and dport = :{client.socket.getsockname()[1]}"
-        wait_for(lambda: run(f"ss -Htn '{ends}'").split()[1] == "0", "the daemon to read it")
-        self.daemon.reload(HOME_ONLY + options)
-        self.assertEqual(client.receive().status, 201)
-
     def test_form_that_is_held_back_until_after_the_log_out(self):
         self.start()
         cookie = self.log_in()

@@ -176,22 +176,6 @@ class FilesTest(webdav.WebDavTest):
         self.expect(409, "PUT", "/missing/a", bytes(https.MEGABYTE), **https.BROWSER)
         self.expect(200, "HEAD", "/")
 
-    def test_no_request_follows_an_early_answer(self):
-        """A proxy may have given the connection to the next client."""
-        self.serve()
-        with self.connect_user() as client:
-            client.send(client.format("GET", "/", bytes(100))[:-50])
-            self.assertEqual(client.receive().headers["Connection"], "close")
-            client.send(bytes(50) + client.format("PUT", "/a", b"x"))
-            self.assertTrue(client.is_closed())
-            self.assertFalse(os.path.exists(f"{self.home}/a"))
-        with self.connect_user() as client:  # an error awaits the rest
-            request = client.format("PUT", "/missing/a", bytes(100))
-            client.send(request[:-50])
-            time.sleep(0.2)
-            client.send(request[-50:] + client.format("PUT", "/a", b"x"))
-            self.assertEqual([client.receive().status for _ in range(2)], [409, 201])
-
     def test_built_in_files(self):
         self.serve()
         self.shell("mkdir folder")

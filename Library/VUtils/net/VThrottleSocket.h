@@ -33,7 +33,6 @@ class VThrottleSocket final : public VUnknown<Interface::VThrottleSocket> {
   void WriteTo(void* context, IInternetAddress* to, IBuffer* buffer) override;
   void SetSink(ISocketSink* sink) override;
   void Close() override;  // data that was held back still arrives
-  bool HoldsInputBack() const { return !reads_.held.empty(); }
 
   void Read(void* context, IBuffer* buffer) override { inner_->Read(context, buffer); }
   void ReadFrom(void* context, IBuffer* buffer) override { inner_->ReadFrom(context, buffer); }
