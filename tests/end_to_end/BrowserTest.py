@@ -184,16 +184,8 @@ class BrowserTest(PagesTest):
         self.assertEqual(page.focused(), HOSTILE)
         self.assertEqual(read(self.files), {HOSTILE: b"a", "b.txt": b"b"})
 
-        self.provide({"ក\u200bខ": b"Khmer has no blanks"})
-        page.refresh()
-        page.click("Rename ក\ufffdខ")
-        page.type(Keys.END, "2", Keys.ENTER)
-        page.wait_for_focus("ក\ufffdខ2")
-        self.assertTrue((self.files / "ក\u200bខ2").exists())
-
     def test_odd_names_go_up_and_come_down(self):
         names = [HOSTILE, 'q"uo\'te;%22', "a+b &amp; #?", "back\\slash\\", " ü 日本語 🙂 ", "a b"]
-        labels = {" ü 日本語 🙂 ": "␣ü 日本語 🙂␣"}
         files = {name: os.urandom(70_000) for name in names} | {"empty": b""}
         self.enter()
         self.page.choose(*write(self.local, files))
@@ -201,10 +193,10 @@ class BrowserTest(PagesTest):
         self.assertEqual(read(self.files), files)
         self.page.click("Dismiss all uploads")
         for name, content in files.items():
-            self.assertEqual(self.download(labels.get(name, name)).read_bytes(), content, name)
+            self.assertEqual(self.download(name).read_bytes(), content, name)
 
         # Names that a listing can't spell must not be taken for those of other files.
-        for name, shown in ("a\nb", "a\ufffdb"), ("c\udcff\x01\u200f", "c" + "\ufffd" * 3):
+        for name, shown in ("a\nb", "a\nb"), ("c\udcff\x01", "c\ufffd\x01"):
             self.provide({name: b"odd"})
             self.page.refresh()
             self.assertEqual(self.download(shown).read_bytes(), b"odd")
@@ -240,26 +232,21 @@ class BrowserTest(PagesTest):
             files |= changes
             self.assertEqual(read(self.files), files)
 
-        # Names that look the same.
-        self.provide({"u\u0308/u\u0308": b"old"})
-        write(self.local, {"ü/ü": b"newer", "ü/u\u0308": b"other"})
+        # As Macs write it.
+        write(self.local, {"u\u0308/u\u0308": b"new"})
         page.click("Dismiss all uploads")
-        page.drag(str(self.local / "ü"))
-        page.see("1 file?")
-        page.click("Replace")
-        page.see("2 done")
-        sent = {name: content for name, content in read(self.files).items() if name not in files}
-        self.assertEqual(sorted(sent), ["u\u0308/u\u0308", "u\u0308/u\u0308 (2)"])
-        self.assertEqual(sorted(sent.values()), [b"newer", b"other"])
-        files |= sent
+        page.drag(str(self.local / "u\u0308"))
+        page.see("1 done")
+        files |= {"ü/ü": b"new"}
+        self.assertEqual(read(self.files), files)
 
         # Folders where the server has files, and a file where it has a folder.
         shutil.rmtree(self.local / "tree")
         write(self.local, {"tree/a/x": b"x", "tree/sub": b"x"})
         (self.local / "tree/b").mkdir()
         page.drag(str(self.local / "tree"))
-        page.see("3 uploads failed")
-        self.assertEqual(read(self.files), files)
+        page.see("2 uploads failed")
+        self.assertEqual(read(self.files), files | {"tree/sub (2)": b"x"})
         self.assertNotIn("down", self.notes.read_text())
 
     def test_files_of_one_name(self):
@@ -268,7 +255,6 @@ class BrowserTest(PagesTest):
         photos = [path for number in range(3)
                   for path in write(self.local / str(number), {"image.jpg": b"%d" % number})]
         self.enter()
-        page.execute_script("performance.now = () => 0")  # the page's own look comes too early
         page.choose(*photos[:2])
         self.expect_names(["image (2).jpg", "image.jpg"])
         page.choose(photos[2])
@@ -284,16 +270,10 @@ class BrowserTest(PagesTest):
         page.click("Files")
         page.click("box, folder")
         page.see("You may not look")
-        for chosen, answer, done in (photos[:2], "Upload", 5), (photos[2:], "Keep both", 6):
-            page.choose(*chosen)
-            page.click(answer)
-            page.see(f"{done} done")
+        page.choose(*photos)
+        page.see("6 done")
         self.assertEqual(read(box), {"image.jpg": b"0", "image (2).jpg": b"1",
                                      "image (3).jpg": b"2"})
-        uploads = page.execute_script(
-            "return performance.getEntriesByType('resource')"
-            ".filter(({ initiatorType }) => initiatorType === 'xmlhttprequest').length")
-        self.assertEqual(uploads, 6)  # none for a name that is taken
 
     def test_a_gigabyte(self):
         source = self.local / "large"
@@ -324,7 +304,6 @@ class BrowserTest(PagesTest):
         page.click("box, folder")
         page.see("You may not look")
         page.choose(source)
-        page.click("Upload")  # without checking
         page.see("1 done")
         page.see("1 upload failed")
         page.click("Dismiss upload of a")
@@ -332,14 +311,11 @@ class BrowserTest(PagesTest):
         self.assertEqual(read(self.files.parent / "box"), {"a": b"a"})
         # It may be another citizen's.
         page.choose(*write(self.local, {"a": b"other"}))
-        page.click("Upload")
-        page.see("A file of this name has appeared", "#uploads")
-        self.assertEqual(read(self.files.parent / "box"), {"a": b"a"})
-        page.click("Dismiss upload of a")
+        page.see("2 done")
+        self.assertEqual(read(self.files.parent / "box"), {"a": b"a", "a (2)": b"other"})
 
         run(f"mount -t tmpfs -o size=1m none {self.files.parent}/box")
         page.choose(*write(self.local, {"b": bytes(LARGE)}))
-        page.click("Upload")
         page.see("The server has no space left for your files.", "#uploads")
 
     def test_reload_while_the_line_is_broken(self):
@@ -397,18 +373,16 @@ class BrowserTest(PagesTest):
         page, line = self.page, Line(self.daemon)
         self.provide({"gone": b"old"})
         self.enter(server=line, text="1 item")
-        page.execute_script("performance.now = () => 0")  # the page's own look comes too early
         page.choose(*write(self.local, {"large": bytes(LARGE), "gone": b"my", "late": b"my"}))
         page.see("Replace 1 file?")
         self.stall(line, lambda: page.click("Replace"))
         self.provide({"late": b"another's"})
         (self.local / "gone").unlink()
-        os.utime(self.local / "large", (1e9, 1e9))
         line.allow()
-        for words in "was changed on the way", "can’t be read", "has appeared meanwhile":
-            page.see(words, "#uploads")
-        self.assertEqual(read(self.files),
-                         {"large": bytes(LARGE), "gone": b"old", "late": b"another's"})
+        page.see("can’t be read", "#uploads")
+        page.see("2 done")
+        self.assertEqual(read(self.files), {"large": bytes(LARGE), "gone": b"old",
+                                            "late": b"another's", "late (2)": b"my"})
 
     def test_file_that_somebody_is_uploading(self):
         self.use_daemon(webdav.WRITING + "RestrictSFTPToHome yes")

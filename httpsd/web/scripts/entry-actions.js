@@ -5,7 +5,7 @@ import { byId, createElement, isPlainClick } from "./elements.js";
 import { entryAt, findNeighbour } from "./entry-table.js";
 import { currentFolder, goTo, refresh, visitSignal } from "./folder-view.js";
 import { announce, clearProblem, showProblem } from "./notices.js";
-import { dataAddress, encodeName, join, lastOf, nameOf, parentOf, toFieldText } from "./paths.js";
+import { dataAddress, encodeName, join, nameOf, parentOf } from "./paths.js";
 import * as server from "./server.js";
 
 // After Back, the question would seem to be about the new folder's entry of that name.
@@ -52,11 +52,10 @@ async function createFolder() {
 
 async function rename(entry) {
   let path = entry.path;
-  const value = toFieldText(lastOf(path));
   const answer = await askHere({
-    title: `Rename “${entry.name}”`, label: "New name", value, confirm: "Rename",
+    title: `Rename “${entry.name}”`, label: "New name", value: entry.name, confirm: "Rename",
     async act(text) {
-      if (text === value) return;
+      if (text === entry.name) return;
       const name = readName(text);
       await server.rename(entry.path, name);
       path = join(parentOf(entry.path), encodeName(name));

@@ -1,10 +1,10 @@
 // Uploads, one after the other. An upload is
-// {base, path, file, ifTaken, state, sent, note}: `base` is the folder that it was dropped on, and an
-// empty folder has no `file`. If its name is taken, it shall "fail", "replace" that file, or "number"
-// itself. Its state is "waiting", "running", "done", "failed" or "cancelled".
+// {base, path, file, replaces, isTaken, state, sent, note}: `base` is the folder that it was dropped
+// on, and an empty folder has no `file`. It may replace a file that has its name, or it is known that
+// one has. Its state is "waiting", "running", "done", "failed" or "cancelled".
 
 import { awaitLogin } from "./account.js";
-import { join, toLabel } from "./paths.js";
+import { join, toText } from "./paths.js";
 import { serverEvents } from "./server.js";
 import { send } from "./upload-request.js";
 
@@ -15,7 +15,7 @@ let running = null;
 
 const tell = (type, detail) => queueEvents.dispatchEvent(new CustomEvent(type, { detail }));
 
-export const labelOf = ({ base, path }) => toLabel(path.slice(join(base, "").length));
+export const labelOf = ({ base, path }) => toText(path.slice(join(base, "").length));
 export const inState = (...states) => [...uploads].filter(({ state }) => states.includes(state));
 export const findUnfinished = () => inState("waiting", "running");
 

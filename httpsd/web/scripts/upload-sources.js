@@ -9,6 +9,9 @@ import { inState } from "./upload-queue.js";
 
 let preparing = 0;
 
+// Macs write "ü" as a "u" and two dots. Other systems would show two files of one name.
+const encode = (text) => encodeName(text.normalize());
+
 // `gather` gives the files for the folder `base`.
 async function upload(gather) {
   const base = currentFolder();
@@ -32,7 +35,7 @@ async function readChildren(folder) {
 }
 
 async function walk(entry, folder) {
-  const path = join(folder, encodeName(entry.name));
+  const path = join(folder, encode(entry.name));
   if (entry instanceof File) return [{ path, file: entry }];
   if (entry.isFile) {
     return [{ path, file: await new Promise((resolve, reject) => entry.file(resolve, reject)) }];
@@ -51,7 +54,7 @@ for (const kind of ["files", "folder"]) {
     const files = [...input.files];
     input.value = "";
     upload((base) => files.map((file) =>
-      ({ file, path: join(base, fromText(file.webkitRelativePath || file.name).slice(1)) })));
+      ({ file, path: join(base, fromText((file.webkitRelativePath || file.name).normalize()).slice(1)) })));
   });
 }
 
