@@ -26,6 +26,8 @@ static std::string Escape(std::string_view text, std::wstring_view special) {
     if (!IsAllowedInXml(ch)) ch = L'\uFFFD';
     if (const size_t which = special.find(ch); which != special.npos) {
       escaped += kEntities[which];
+    } else if (ch < ' ') {  // which a reader might take for a blank
+      escaped += "&#" + std::to_string(static_cast<int>(ch)) + ";";
     } else if (ch < 0x80) {
       escaped += static_cast<char>(ch);
     } else {

@@ -124,8 +124,7 @@ class Browser(webdriver.Chrome):
         wait_for(lambda: self.execute_script("""
             const within = document.querySelector("dialog[open]") ?? document;
             return [...within.querySelectorAll("a, button")].find((e) =>
-                (e.ariaLabel ?? e.textContent) === arguments[0] && e.checkVisibility() &&
-                e.style.pointerEvents !== "none")""", label),
+                (e.ariaLabel ?? e.textContent) === arguments[0] && e.checkVisibility())""", label),
                  f"«{label}»").click()
 
     def type(self, *keys):

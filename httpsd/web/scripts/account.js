@@ -1,7 +1,7 @@
 // The log-in, as the server knows it.
 
 import { ROOT, encodeName, fromText } from "./paths.js";
-import { Status, parseXml, post, readValue } from "./server.js";
+import { parseXml, post, readValue } from "./server.js";
 
 // The user's name, the folder in which he begins, and the topmost one that he may see.
 function readUser(xml) {
@@ -11,7 +11,7 @@ function readUser(xml) {
 }
 
 // The user, or null when nobody is logged in.
-export async function findLogin() {
+async function findLogin() {
   const xml = parseXml(await post("auth-info"));
   return readValue(xml, "authenticated") === "1" ? readUser(xml) : null;
 }
@@ -34,11 +34,5 @@ export const logOut = () => post("logout");
 
 export async function logIn(user, password) {
   const fields = { username: encodeName(user), password: encodeName(password) };
-  const answer = await post("login", fields).catch(async (error) => {
-    if (error.status !== Status.badRequest) throw error;
-    // Another tab has logged in meanwhile, and its cookie came with this request.
-    await logOut();
-    return post("login", fields);
-  });
-  return readUser(parseXml(answer));
+  return readUser(parseXml(await post("login", fields)));
 }

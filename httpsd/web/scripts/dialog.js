@@ -5,7 +5,6 @@ import { byId, createElement } from "./elements.js";
 const dialog = byId("dialog");
 const field = byId("dialog-field");
 let lastQuestion = Promise.resolve();
-let release;  // of a button that can't be pressed yet
 
 function fill({
   title, text = "", names = [], label, value = "", confirm, others = {}, isDangerous,
@@ -21,12 +20,7 @@ function fill({
   byId("dialog-others").replaceChildren(...Object.entries(others).map(([value, textContent]) =>
     createElement("button", { type: "button", value, textContent })));
   byId("dialog-confirm").textContent = confirm;
-  const button = byId("dialog-confirm");
-  button.className = isDangerous ? "danger" : "primary";
-  // The second tap of a double tap may hit the button before the user has read the question.
-  button.style.pointerEvents = isDangerous ? "none" : "";
-  clearTimeout(release);
-  release = setTimeout(() => { button.style.pointerEvents = ""; }, 500);
+  byId("dialog-confirm").className = isDangerous ? "danger" : "primary";
 }
 
 function show(question, resolve) {

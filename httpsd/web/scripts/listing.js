@@ -18,10 +18,7 @@ function parseWhole(text) {
 }
 
 function readListing(folder, text) {
-  // XML would read tabs and line ends in a name as blanks, which is another file's name.
-  const exact = text.replace(/<entry name="[^"]*"/g, (tag) =>
-    tag.replace(/[\t\n\r]/g, (ch) => `&#${ch.charCodeAt(0)};`));
-  const xml = parseWhole(exact), isRoot = xml.documentElement.hasAttribute("roots");
+  const xml = parseWhole(text), isRoot = xml.documentElement.hasAttribute("roots");
   return [...xml.querySelectorAll("entry")]
     .filter((entry) => entry.getAttribute("name") !== "..")
     .map((entry) => ({ isRoot, ...makeEntry(

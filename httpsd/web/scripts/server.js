@@ -3,9 +3,8 @@
 import { dataAddress, encodeName } from "./paths.js";
 
 export const Status = {
-  none: 0, badRequest: 400, unauthorized: 401, forbidden: 403, notFound: 404, exists: 405,
-  conflict: 409, conditionNotMet: 412, emptyRange: 416, expired: 440, addressChanged: 452,
-  full: 507,
+  none: 0, unauthorized: 401, forbidden: 403, notFound: 404, exists: 405, conflict: 409,
+  conditionNotMet: 412, emptyRange: 416, expired: 440, addressChanged: 452, full: 507,
 };
 
 const LOGIN_ENDINGS = {
@@ -105,18 +104,13 @@ export const rename = (path, name) => post("rename", { path, new_name: encodeNam
 
 export const holdsFile = (response) => response.headers.has("Content-Disposition");
 
-// Whether it is a file or a folder; fails if it can't be read. The server counts no download.
+// Whether it is a file or a folder; fails if it can't be read. No file has the range that is asked
+// for, so the server counts no download. HEAD may be turned off, and its refusals have no words.
 export async function isFile(path) {
   try {
-    return holdsFile(await request(dataAddress(path), { method: "HEAD" }));
-  } catch {
-    // HEAD may be turned off, and its refusals have no words.
-  }
-  // No file has this range.
-  try {
     const response = await request(dataAddress(path), { headers: { Range: "bytes=-0" } });
-    await response.body?.cancel();
-    return holdsFile(response);  // an empty file comes as it is
+    await response.body.cancel();
+    return false;
   } catch (error) {
     if (error.status === Status.emptyRange) return true;
     throw error;
