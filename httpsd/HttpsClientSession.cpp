@@ -182,10 +182,6 @@ void HttpsClientSession::Shutdown() {
   CommonClientSession::Shutdown();
 }
 
-bool HttpsClientSession::IsEnding() const {
-  return CommonClientSession::IsEnding() || (processor_ && processor_->HasClientLeft());
-}
-
 void HttpsClientSession::SetLogEventInfo(VLogEvent& event) const {
   CommonClientSession::SetLogEventInfo(event);
   if (processor_) processor_->AdjustLogEvent(event);

@@ -21,7 +21,6 @@ class HttpsClientSession final : public CommonClientSession, private IHttpProces
   void Terminate(const VReportMessageParams& reason) override;
   void Shutdown() override;
 
-  bool IsEnding() const override;
   void SetLogEventInfo(VLogEvent& event) const override;
   VUnicodeString GetProtocolNames() const override { return tls_ ? L"HTTPS" : L"HTTP"; }
 

@@ -5,9 +5,7 @@
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
-#include "Library/VUtils/net/TcpState.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
-#include "Library/VUtils/system/MonotonicClock.h"
 #include "OpenSSL/CreateSslSocket.h"
 #include "OpenSSL/ISocketCredentials.h"
 
@@ -62,20 +60,12 @@ void HttpConnection::Read(IBuffer* buffer) {
 
 void HttpConnection::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   isReading_ = false;
-  lastRead_ = VGetMonotonicTime();
   if (status != 0) return Close(status == msg::OperationAborted ? status : 0);
   hasInputEnded_ = buffer->GetDataLength() == 0;
   if (state_ == State::Lingering) return Linger();
   if (!IsOpen()) return;
   if (hasInputEnded_) return CloseAfterWrites();
   owner_->OnReceived(*buffer);
-}
-
-// A client may end its side right behind a long body, and wait for the answer. While the server is
-// still reading that body, which a bandwidth limit makes slow, the client hasn't left.
-bool HttpConnection::HasClientLeft() const {
-  constexpr uint64_t kLongestPause = 3 * kFileTimeSecond;
-  return VGetElapsedSince(lastRead_) > kLongestPause && HasPeerLeft(*plain_);
 }
 
 void HttpConnection::Write(IBuffer* buffer) {

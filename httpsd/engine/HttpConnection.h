@@ -35,7 +35,6 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   void Start();
   void StartTls(OpenSSL::VCertificate& certificate, uint32_t flags);
   bool IsOpen() const { return state_ == State::Open; }
-  bool HasClientLeft() const;
 
   // These do nothing unless the connection is open. There is one read at a time.
   bool IsReading() const { return isReading_; }
@@ -71,7 +70,6 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   State state_ = State::Connecting;
   VReportMessageParams closeReason_;
   bool isReading_ = false, hasInputEnded_ = false;
-  VFileTime lastRead_ = 0;
   std::function<void()> onLimitUpdated_;
   size_t writes_ = 0;
   VUnknownPointer<IBuffer> discarded_;  // what is read while it lingers

@@ -34,7 +34,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void AbortResponse() { connection_->CloseAfterWrites(); }
   // Ends the connection behind the request under way. A new client's first request may still come.
   void Retire(bool servesNewClient = true);
-  bool HasClientLeft() const { return connection_->HasClientLeft(); }
 
   uint64_t GetIdleSeconds() const;
   virtual std::optional<uint32_t> GetIdleTimeout();  // nothing: there is none

@@ -190,16 +190,7 @@ class RulesTest(webdav.WebDavTest):
     def test_walks_through_trees_end_with_the_session(self):
         self.serve()
         self.shell("mkdir -p a/b/c; touch a/b/f a/b/g")
-        # A client who might have ended only his side counts as gone after three seconds.
-        late = "openat2", "error=EINTR:delay_enter=3500000:when=1"
-        for method, end in [("PROPFIND", "for PROPFIND"), ("COPY", "to '/copy'"),
-                            ("DELETE", "due to '/a' failing")]:
-            with self.failing(*late, "a"):
-                self.client.send(self.client.format(method, "/a", None, {"Destination": "/copy"}))
-                self.client.close()
-                self.daemon.wait_for_log(f"{end}: Operation canceled")
-            self.client = self.connect_user()
-        with self.failing(*late, "a/b"):
+        with self.failing("openat2", "error=EINTR:delay_enter=2000000:when=1", "a/b"):
             self.client.send(self.client.format("DELETE", "/a/b"))
             self.daemon.wait_for_log("DELETE /a/b")
             os.kill(self.daemon.sessions()[-1], signal.SIGTERM)
@@ -210,9 +201,10 @@ class RulesTest(webdav.WebDavTest):
         self.serve()
         self.shell("mkdir a b; touch a/new a/closed; chmod 0 a/closed; echo old > b/f")
         self.expect(403, "COPY", "/a/", Destination="/b/")
-        with self.failing("openat2", "error=EINTR:delay_enter=3500000:when=1", "a"):
+        with self.failing("openat2", "error=EINTR:delay_enter=2000000:when=1", "a"):
             self.client.send(self.client.format("COPY", "/a/", None, {"Destination": "/b/"}))
-            self.client.close()
+            wait_for(lambda: self.daemon.log().count("COPY /a/") == 2, "the beginning")
+            os.kill(self.daemon.sessions()[-1], signal.SIGTERM)
             self.daemon.wait_for_log("to '/b': Operation canceled")
         self.assertEqual(self.shell("ls -A . b; cat b/f"), ".:\na\nb\n\nb:\nf\nold\n")
 

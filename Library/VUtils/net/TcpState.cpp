@@ -7,9 +7,8 @@
 #include <cerrno>
 #include <optional>
 
-// TCP_ESTABLISHED and TCP_CLOSE_WAIT; their header clashes with the kernel's, which alone has the
-// whole tcp_info.
-static constexpr uint8_t kEstablished = 1, kCloseWait = 8;
+// TCP_ESTABLISHED; its header clashes with the kernel's, which alone has the whole tcp_info.
+static constexpr uint8_t kEstablished = 1;
 
 static SocketStatus ReadInfo(ISocket& socket, tcp_info& info) {
   socklen_t size = sizeof info;
@@ -26,13 +25,6 @@ bool HasPeerHungUp(ISocket& socket) {
   tcp_info info = {};
   const SocketStatus status = ReadInfo(socket, info);
   return status == 0 ? info.tcpi_state != kEstablished : status == EBADF;
-}
-
-bool HasPeerLeft(ISocket& socket) {
-  constexpr uint32_t kSilenceMs = 3000;  // a log-in by password may take a second of it
-  const auto info = GetInfo(socket);
-  if (!info || info->tcpi_state == kEstablished) return false;
-  return info->tcpi_state != kCloseWait || info->tcpi_last_ack_recv > kSilenceMs;
 }
 
 bool HasPeerSentData(ISocket& socket) {

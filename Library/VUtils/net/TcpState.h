@@ -6,9 +6,6 @@
 // and 0.
 
 bool HasPeerHungUp(ISocket& socket);  // it sends no more, or the socket is closed
-// A peer that sends no more may still wait for an answer, and looks like one that has left until it
-// is sent something. So this is true a few seconds after its last packet.
-bool HasPeerLeft(ISocket& socket);
 bool HasPeerSentData(ISocket& socket);  // ever
 // Since the peer's last packet, while it has yet to acknowledge something; else 0.
 uint32_t GetMsUnacknowledged(ISocket& socket);
