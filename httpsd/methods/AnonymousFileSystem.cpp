@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "Library/VUtils/objects/VBasicBuffer.h"
+#include "Library/VUtils/system/VFileStatus.h"
 #include "httpsd/text/UrlText.h"
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/LocalFileHandle.h"
@@ -30,6 +31,10 @@ const AnonymousFileSystem::Folder* AnonymousFileSystem::FindFolder(std::string_v
 bool AnonymousFileSystem::IsAnonymousPath(std::string_view path, bool isBrowser) const {
   const Folder* const folder = FindFolder(path);
   return folder && (isBrowser || !folder->isBuiltIn);
+}
+
+bool AnonymousFileSystem::Has(std::string_view path) const {
+  return !HasParentReference(path) && VFileStatus(GetLocalPath(path).c_str()).IsRegularFile();
 }
 
 bool AnonymousFileSystem::IsConfigPath(std::string_view path) {

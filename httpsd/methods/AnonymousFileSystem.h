@@ -19,6 +19,7 @@ class AnonymousFileSystem {
   bool AddFolder(const std::string& name, const std::string& directory);
 
   bool IsAnonymousPath(std::string_view path, bool isBrowser) const;
+  bool Has(std::string_view path) const;            // whether it is such a file
   static bool IsConfigPath(std::string_view path);  // "/", or within ".config"
   static bool HasParentReference(std::string_view path);
   std::string GetLocalPath(std::string_view path) const;  // itself outside the folders

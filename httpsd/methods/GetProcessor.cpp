@@ -25,6 +25,7 @@ bool GetProcessor::HasCredentials() const {
 }
 
 bool GetProcessor::NeedsAuthorization(const std::string& path) {
+  const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
   if (Str::EqualsNoCase(path, "/robots.txt")) {
     // robots.txt is for search engines, which have no log-in. A program of a user, such as wget,
     // would obey it and copy nothing.
@@ -35,8 +36,8 @@ bool GetProcessor::NeedsAuthorization(const std::string& path) {
     page_ = "/.config/favicon.ico";
   } else if (WantsPage() && Str::EqualsNoCase(path, "/speed-test")) {
     page_ = kSpeedTestPage;
-  } else if (sink_.GetAnonymousFileSystem().IsAnonymousPath(path, WantsPage())) {
-    page_ = path;
+  } else if (pages.IsAnonymousPath(path, WantsPage()) && (pages.Has(path) || !HasCredentials())) {
+    page_ = path;  // anything else there is the user's own, such as a home's ".config/app"
   }
   return !page_;
 }

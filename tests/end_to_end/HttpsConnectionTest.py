@@ -66,7 +66,7 @@ class HttpsConnectionTest(https.HttpsTest):
                 ("DELETE /a#b HTTP/1.1", "\r\n", 400, True),
                 ("PUT /10%-b HTTP/1.1", "Content-Length: 1\r\n\r\nx", 400, True),
                 ("GET /.config/..%5C..%5Cpasswd HTTP/1.1", "User-Agent: Mozilla/5\r\n\r\n",
-                 401, False),
+                 404, False),
                 ("GET /..%5C..%5C..%5C..%5Cetc%5Cpasswd HTTP/1.1", "\r\n", 404, False),
                 ("PUT /b HTTP/1.1", "Content-Length: 1\r\nContent-Length: 2\r\n\r\nxy", 400, True),
                 ("PUT /b HTTP/1.1",

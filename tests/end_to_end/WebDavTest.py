@@ -207,7 +207,8 @@ class FilesTest(webdav.WebDavTest):
         for path in ("/robots.txt", "/favicon.ico", "/.config/app/file"):
             self.assertEqual(self.expect(200, "GET", path).body, b"mine\n")
 
-        self.assertEqual(self.expect(200, "GET", "/folder", **https.BROWSER).body, page)
+        for path, body in (("/folder", page), ("/.config/app/", page), ("/.config/app/file", b"mine\n")):
+            self.assertEqual(self.expect(200, "GET", path, **https.BROWSER).body, body)
         self.assertEqual(self.expect(404, "GET", "/missing", **https.BROWSER).body, page)
         pattern = b"AaBbCcDdEeFfGgHhIiJjKkLlMmNnOoPpQqRrSsTtUuVvXxYyZz0123456789"
         self.assertTrue(self.expect(200, "GET", "/MarvossSpeedTest/300001").body == pattern * 5000 + b"A")
