@@ -84,9 +84,7 @@ bool GetProcessor::ChooseRange() {
   end_ = attributes_.size;
   const HttpHeaders& headers = sink_.GetRequestHeaders();
   const auto ranges = headers.GetRanges();
-  // The browser client asks for the last 0 bytes, to be told whether it may read the file.
-  const bool isAll = attributes_.size == 0 && ranges != std::vector{HttpByteRange{0, 0, true}};
-  if (ranges.empty() || isAll || !MayTakeRanges(headers, attributes_)) return true;
+  if (ranges.empty() || attributes_.size == 0 || !MayTakeRanges(headers, attributes_)) return true;
 
   const auto stretches = FitToFile(ranges, attributes_.size);
   if (stretches.empty()) {

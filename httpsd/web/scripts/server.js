@@ -109,8 +109,8 @@ export const holdsFile = (response) => response.headers.has("Content-Disposition
 export async function isFile(path) {
   try {
     const response = await request(dataAddress(path), { headers: { Range: "bytes=-0" } });
-    await response.body.cancel();
-    return false;
+    await response.body?.cancel();
+    return holdsFile(response);  // an empty file comes as it is
   } catch (error) {
     if (error.status === Status.emptyRange) return true;
     throw error;
