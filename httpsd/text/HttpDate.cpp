@@ -20,21 +20,12 @@ static tm ToCalendar(int64_t time) {
   return calendar;
 }
 
-// Written by hand for speed: with snprintf, its dates would take half the time of a response's
-// head.
 std::string FormatHttpDate(int64_t time) {
   const tm at = ToCalendar(time);
-  std::string text = "Thu, 01 Jan 1970 00:00:00 GMT";
-  const auto putNumber = [&text](size_t end, int number) {
-    for (; number > 0; number /= 10) text[--end] = static_cast<char>('0' + number % 10);
-  };
-  text.replace(0, 3, kWeekdays[at.tm_wday]);
-  text.replace(8, 3, kMonths[at.tm_mon]);
-  putNumber(7, at.tm_mday);
-  putNumber(16, at.tm_year + kFirstYear);
-  putNumber(19, at.tm_hour);
-  putNumber(22, at.tm_min);
-  putNumber(25, at.tm_sec);
+  char text[100];
+  snprintf(text, sizeof text, "%s, %02d %s %d %02d:%02d:%02d GMT", kWeekdays[at.tm_wday],
+           at.tm_mday, kMonths[at.tm_mon], at.tm_year + kFirstYear, at.tm_hour, at.tm_min,
+           at.tm_sec);
   return text;
 }
 
