@@ -33,8 +33,8 @@ class VGlobalTokenCache {
   bool Create(IReportMessageParams& error);
   uint32_t NextSessionNumber();
 
-  // If there are too many, the log-in that has been idle longest ends. Nothing only if there are too
-  // many connections.
+  // If there are too many, the log-in that has been idle longest ends. Nothing only if there are
+  // too many connections.
   std::optional<Hold> AddToken(std::string_view token, const SuperSession& session, pid_t process,
                                EndedList& ended);
   // Nothing, with the reason, if the token isn't live. An address that AcceptAddress refuses ends

@@ -17,7 +17,6 @@ bool HasStrayControl(std::string_view line);
 struct HttpByteRange {
   uint64_t first, last;
   bool suffix;
-  bool operator==(const HttpByteRange&) const = default;
 };
 
 // One block of header fields. Names match in any case; values are the bytes that came, those of

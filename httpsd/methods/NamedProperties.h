@@ -7,8 +7,7 @@
 #include "httpsd/text/XmlDocument.h"
 
 // Properties that the client has named, as an answer names them: with the client's prefixes and
-// without values. They are written once, because a listing repeats them with each file, and a
-// request may name a quarter of a million. The request itself may be gone by then.
+// without values. A listing repeats them with each file, when the request itself may be gone.
 class NamedProperties {
  public:
   explicit NamedProperties(std::span<const XmlNode* const> properties = {});
