@@ -1,7 +1,10 @@
 // Uploads, one after the other. An upload is
-// {base, path, file, replaces, isTaken, state, sent, note}: `base` is the folder that it was dropped
-// on, and an empty folder has no `file`. It may replace a file that has its name, or it is known that
-// one has. Its state is "waiting", "running", "done", "failed" or "cancelled".
+// {base, path, file, replaces, isTaken, state, sent, note}:
+// - `base`: the folder that it was dropped on
+// - `file`: an empty folder has none
+// - `replaces`: whether it may replace a file that has its name
+// - `isTaken`: whether something is known to have its name, so that it gets another one
+// - `state`: "waiting", "running", "done", "failed" or "cancelled"
 
 import { awaitLogin } from "./account.js";
 import { join, toText } from "./paths.js";

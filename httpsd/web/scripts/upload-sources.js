@@ -3,14 +3,14 @@
 import { byId } from "./elements.js";
 import { currentFolder, takesFiles } from "./folder-view.js";
 import { showProblem } from "./notices.js";
-import { encodeName, fromText, join } from "./paths.js";
+import { fromText, join } from "./paths.js";
 import { start } from "./upload-check.js";
 import { inState } from "./upload-queue.js";
 
 let preparing = 0;
 
 // Macs write "ü" as a "u" and two dots. Other systems would show two files of one name.
-const encode = (text) => encodeName(text.normalize());
+const placeIn = (folder, path) => join(folder, fromText(path.normalize()).slice(1));
 
 // `gather` gives the files for the folder `base`.
 async function upload(gather) {
@@ -35,7 +35,7 @@ async function readChildren(folder) {
 }
 
 async function walk(entry, folder) {
-  const path = join(folder, encode(entry.name));
+  const path = placeIn(folder, entry.name);
   if (entry instanceof File) return [{ path, file: entry }];
   if (entry.isFile) {
     return [{ path, file: await new Promise((resolve, reject) => entry.file(resolve, reject)) }];
@@ -54,7 +54,7 @@ for (const kind of ["files", "folder"]) {
     const files = [...input.files];
     input.value = "";
     upload((base) => files.map((file) =>
-      ({ file, path: join(base, fromText((file.webkitRelativePath || file.name).normalize()).slice(1)) })));
+      ({ file, path: placeIn(base, file.webkitRelativePath || file.name) })));
   });
 }
 
