@@ -12,8 +12,7 @@ DataConnector::DataConnector(IFtpDataProcessorSink& sink, const IClientSession& 
     : sink_(sink),
       session_(session),
       needsProtection_(needsProtection),
-      listener_(MakeObject<PassiveListener>(std::bind_front(&DataConnector::IsClient, this),
-                                            std::bind_front(&DataConnector::Accept, this))) {}
+      listener_(MakeObject<PassiveListener>(std::bind_front(&DataConnector::Accept, this))) {}
 
 // ---- Preparing. ----
 
@@ -29,7 +28,6 @@ AddressPointer DataConnector::Listen(VReportMessageParams& error) {
   const AddressPointer address = listener_->Open(session_, error);
   if (!address) return {};
   state_ = State::Prepared;
-  wasSoughtByStranger_ = false;
   limit_.Set(kSecondsToUse, [this] { Fail(msg::FtpDataConnectionFailed, ETIMEDOUT); });
   return address;
 }
@@ -72,13 +70,8 @@ void DataConnector::AwaitClient(Done done) {
   if (IsReady()) OnReady();
 }
 
-// The client has as long as for its log-in. If another address has connected, that may be the
-// client too, by another way, and it wants to hear why nothing begins.
+// The client has as long as for its log-in.
 void DataConnector::LimitTime() {
-  constexpr uint32_t kSecondsBesideStranger = 5;
-  if (wasSoughtByStranger_) {
-    return limit_.Set(kSecondsBesideStranger, [this] { Fail(msg::FtpDataFromStranger); });
-  }
   limit_.Set(static_cast<uint32_t>(GetServerConfig()->AuthenticationTimeout),
              [this] { Fail(msg::FtpDataConnectionFailed, ETIMEDOUT); });
 }
@@ -89,17 +82,13 @@ void DataConnector::OnClientLeft() {
   if (done_) limit_.Set(kSecondsToArrive, [this] { Fail(msg::FtpDataConnectionFailed); });
 }
 
-// A stranger may try all ports, and must not take the client's connection away.
-bool DataConnector::IsClient(const IInternetAddress& peer) {
-  const bool isClient = IsSameHost(peer, *session_.GetClientAddress());
-  if (!isClient && !std::exchange(wasSoughtByStranger_, true) && done_) LimitTime();
-  return isClient;
-}
-
 void DataConnector::Accept(SocketStatus status, ISocket* socket, IInternetAddress* local,
                            IInternetAddress* peer) {
   if (status != 0) return Fail(msg::FtpTransferFailed, status);
-  wasSoughtByStranger_ = false;
+  if (!IsSameHost(*peer, *session_.GetClientAddress())) {
+    socket->Close();
+    return Fail(msg::FtpDataFromStranger);
+  }
   limit_.Cancel();
   if (done_) LimitTime();
   local_ = local;

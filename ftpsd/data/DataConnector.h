@@ -43,7 +43,6 @@ class DataConnector final : private DataConnection::Maker {
   // Connecting before that. Take, Reset and a failure lead back to Unprepared.
   enum class State { Unprepared, Prepared, Connecting, Negotiating, Ready };
 
-  bool IsClient(const IInternetAddress& peer);
   void Accept(SocketStatus status, ISocket* socket, IInternetAddress* local,
               IInternetAddress* peer);
   void Connect();
@@ -61,7 +60,6 @@ class DataConnector final : private DataConnection::Maker {
   State state_ = State::Unprepared;
   uint32_t failureReply_ = 0;  // of the connection that was prepared last
   const VUnknownPointer<PassiveListener> listener_;
-  bool wasSoughtByStranger_ = false;
   AddressPointer target_;  // of PORT or EPRT
   VUnknownPointer<DataConnection> connection_;
   AddressPointer local_, peer_;

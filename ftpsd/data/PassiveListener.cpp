@@ -27,8 +27,7 @@ AddressPointer PassiveListener::Open(const IClientSession& session, VReportMessa
 
 AddressPointer PassiveListener::Listen(const IInternetAddress& host, uint16_t port,
                                        VReportMessageParams& error) {
-  constexpr int kBacklog = 16;  // port scanners may connect before the client
-  socket_ = CreateListenSocket(*this, nullptr, *WithPort(host, port), kBacklog,
+  socket_ = CreateListenSocket(*this, nullptr, *WithPort(host, port), /*backlog=*/1,
                                GetServerConfig()->KeepAlive, error);
   AddressPointer address;
   if (socket_ && !socket_->GetLocalAddress(address.Receive())) Close();
@@ -42,7 +41,6 @@ void PassiveListener::Close() {
 void PassiveListener::OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress* local,
                                IInternetAddress* peer) {
   if (!socket_) return;  // it is being closed
-  if (status == 0 && !isClient_(*peer)) return socket->Close();
   Close();
   accepted_(status, socket, local, peer);
 }

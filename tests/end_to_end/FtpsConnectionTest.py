@@ -244,15 +244,9 @@ class FtpsConnectionTest(ftps.FtpsTest):
         self.check_replies(client, ("PORT 127,0,0,2,4,1", "520"), ("EPRT |1|127.0.0.2|1025|", "520"),
                            ("PORT 127,0,0,1,0,25", "501"), ("LIST", "425"))
         address = client.makepasv()
-        self.check_replies(client, ("LIST -a", "150"))
+        self.check_replies(client, ("LIST", "150"))
         with socket.create_connection(address, 60, ("127.0.0.2", 0)) as stranger:
             self.assertEqual(stranger.recv(100), b"")
-        with socket.create_connection(address, 60) as data:
-            self.assertNotEqual(data.recv(100), b"")
-        self.assertRegex(client.getline(), "^226")
-        address = client.makepasv()
-        with socket.create_connection(address, 60, ("127.0.0.2", 0)):
-            self.check_replies(client, ("LIST", "150"))
             self.assertRegex(client.getline(), "425 .* does not match")
         with socket.socket() as deaf:
             deaf.bind(("127.0.0.1", 0))
