@@ -24,11 +24,10 @@ void DataConnector::SetProtected(bool isProtected) {
 }
 
 AddressPointer DataConnector::Listen(VReportMessageParams& error) {
-  constexpr uint32_t kSecondsToUse = 60;  // other clients may need the port
   const AddressPointer address = listener_->Open(session_, error);
   if (!address) return {};
   state_ = State::Prepared;
-  limit_.Set(kSecondsToUse, [this] { Fail(msg::FtpDataConnectionFailed, ETIMEDOUT); });
+  LimitTime();
   return address;
 }
 
@@ -70,16 +69,14 @@ void DataConnector::AwaitClient(Done done) {
   if (IsReady()) OnReady();
 }
 
-// The client has as long as for its log-in.
-void DataConnector::LimitTime() {
-  limit_.Set(static_cast<uint32_t>(GetServerConfig()->AuthenticationTimeout),
-             [this] { Fail(msg::FtpDataConnectionFailed, ETIMEDOUT); });
+void DataConnector::LimitTime(uint32_t seconds) {
+  limit_.Set(seconds, [this] { Fail(msg::FtpDataConnectionFailed, ETIMEDOUT); });
 }
 
 // A connection that the client has made before may still be on its way.
 void DataConnector::OnClientLeft() {
   constexpr uint32_t kSecondsToArrive = 5;
-  if (done_) limit_.Set(kSecondsToArrive, [this] { Fail(msg::FtpDataConnectionFailed); });
+  if (done_) LimitTime(kSecondsToArrive);
 }
 
 void DataConnector::Accept(SocketStatus status, ISocket* socket, IInternetAddress* local,
@@ -89,8 +86,6 @@ void DataConnector::Accept(SocketStatus status, ISocket* socket, IInternetAddres
     socket->Close();
     return Fail(msg::FtpDataFromStranger);
   }
-  limit_.Cancel();
-  if (done_) LimitTime();
   local_ = local;
   peer_ = peer;
   connection_ = MakeObject<DataConnection>(*socket, static_cast<Maker&>(*this));
@@ -146,9 +141,8 @@ void DataConnector::Protect() {
 
 void DataConnector::OnReady() {
   state_ = State::Ready;
-  if (!done_) return;
   limit_.Cancel();
-  std::exchange(done_, {})(0, 0);
+  if (done_) std::exchange(done_, {})(0, 0);
 }
 
 VUnknownPointer<DataConnection> DataConnector::Take() {

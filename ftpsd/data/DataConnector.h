@@ -9,7 +9,7 @@
 // How a data connection comes to be. A command prepares it; behind PASV and EPSV the client
 // connects before its transfer command or after it, and behind PORT and EPRT the server does so
 // after it. Then comes TLS, if PROT asks for it. A transfer takes the connection once that is
-// ready.
+// ready. Each command gives the client a minute for it.
 class DataConnector final : private DataConnection::Maker {
  public:
   // `reply` is 0 when the connection is ready for Take.
@@ -49,7 +49,7 @@ class DataConnector final : private DataConnection::Maker {
   void OnConnected(SocketStatus status) override;
   void Protect();
   void OnReady();
-  void LimitTime();
+  void LimitTime(uint32_t seconds = 60);
   void Fail(uint32_t reply, SocketStatus cause = 0);
 
   IFtpDataProcessorSink& sink_;
