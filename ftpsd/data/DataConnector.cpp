@@ -17,10 +17,8 @@ DataConnector::DataConnector(IFtpDataProcessorSink& sink, const IClientSession& 
 // ---- Preparing. ----
 
 void DataConnector::SetProtected(bool isProtected) {
-  if (std::exchange(isProtected_, isProtected) == isProtected || !connection_) return;
-  // The client has connected already, for the protection that was in force then.
-  if (connection_->GetTlsSocket()) return Fail(msg::FtpDataConnectionFailed);
-  Protect();
+  const bool isChanged = std::exchange(isProtected_, isProtected) != isProtected;
+  if (isChanged && connection_) Reset();  // it was made for the protection that was in force then
 }
 
 AddressPointer DataConnector::Listen(VReportMessageParams& error) {

@@ -99,12 +99,6 @@ class FtpsConnectionTest(ftps.FtpsTest):
         client = self.log_in()
         client.prot_c()
         self.assertEqual(client.get("RETR file"), b"secret")
-        # Protection that is asked for late holds for the connection that is there already.
-        data = socket.create_connection(client.makepasv(), 60)
-        client.prot_p()
-        with client.protect(data) as data:
-            self.check_replies(client, ("RETR file", "1"))
-            self.assertEqual(data.recv(100), b"secret")
 
     def test_old_clients_protect_data_without_asking(self):
         self.serve()
