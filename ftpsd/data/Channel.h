@@ -38,6 +38,7 @@ class Channel : public VUnknown<Interface::Channel> {
   void CloseSockets();
 
  private:
+  void OnShutdown(SocketStatus) override {}
   void OnSslShutdown(void*, SocketStatus) override {}
   void OnCloseNotify() override {}  // the read that met it tells of the end too
 

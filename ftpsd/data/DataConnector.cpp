@@ -47,8 +47,7 @@ void DataConnector::Reset() {
 
 uint32_t DataConnector::GetRefusal() const {
   if (failureReply_ != 0) return failureReply_;
-  // What a refused transfer still waits for is not for the next one.
-  if (state_ == State::Unprepared || done_) return msg::FtpPortOrPasvFirst;
+  if (state_ == State::Unprepared) return msg::FtpPortOrPasvFirst;
   return needsProtection_ && !isProtected_ ? msg::FtpDataNeedsProtection : 0;
 }
 
@@ -59,12 +58,6 @@ void DataConnector::Await(Done done) {
   if (IsReady()) return OnReady();
   LimitTime();
   if (target_) Connect();
-}
-
-void DataConnector::AwaitClient(Done done) {
-  if (target_) return Reset();
-  done_ = std::move(done);
-  if (IsReady()) OnReady();
 }
 
 void DataConnector::LimitTime(uint32_t seconds) {
@@ -106,14 +99,13 @@ void DataConnector::Connect() {
   SocketStatus status = CreateBoundSocket(WithPort(*control, control->GetPort() - 1), socket);
   if (status != 0) status = CreateBoundSocket(WithPort(*control, /*any*/ 0), socket);
   if (status != 0) return Fail(msg::FtpTransferFailed, status);
-  state_ = State::Connecting;
   const auto connection = MakeObject<DataConnection>(*socket, static_cast<Maker&>(*this));
   connection_ = connection;
   connection->Connect(*AddressPointer(target_));  // which may fail at once, and drop both
 }
 
 void DataConnector::OnConnected(SocketStatus status) {
-  if (state_ == State::Connecting) {
+  if (!connection_->GetTlsSocket()) {
     if (status != 0) return Fail(msg::FtpDataConnectionFailed, status);
     return Protect();
   }
@@ -129,10 +121,7 @@ void DataConnector::OnConnected(SocketStatus status) {
 }
 
 void DataConnector::Protect() {
-  if (isProtected_) {
-    state_ = State::Negotiating;
-    return sink_.StartDataTls(*VUnknownPointer(connection_));
-  }
+  if (isProtected_) return sink_.StartDataTls(*VUnknownPointer(connection_));
   if (needsProtection_) return Fail(msg::FtpDataNeedsProtection);
   OnReady();
 }

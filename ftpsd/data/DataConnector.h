@@ -30,8 +30,6 @@ class DataConnector final : private DataConnection::Maker {
   bool IsReady() const { return state_ == State::Ready; }
   // `done` is called once, unless Reset comes first.
   void Await(Done done);
-  // The same for a transfer that was refused: the server makes no connection.
-  void AwaitClient(Done done);
   void OnClientLeft();  // which makes no connection any more
   VUnknownPointer<DataConnection> Take();
 
@@ -39,9 +37,7 @@ class DataConnector final : private DataConnection::Maker {
   void SetAddresses(VLogEvent& event) const;
 
  private:
-  // Behind PASV a connection is Prepared, perhaps Negotiating, and Ready; behind PORT it is
-  // Connecting before that. Take, Reset and a failure lead back to Unprepared.
-  enum class State { Unprepared, Prepared, Connecting, Negotiating, Ready };
+  enum class State { Unprepared, Prepared, Ready };
 
   void Accept(SocketStatus status, ISocket* socket, IInternetAddress* local,
               IInternetAddress* peer);

@@ -157,8 +157,7 @@ Status Upload::Move(IBuffer& block) {
     data = MakeObject<VBasicBuffer>(0);
     converter_.Convert(AsText(block), *data);
   }
-  const Status status = Write(*data);
-  return status && block.GetDataLength() == 0 ? Status(msg::EndOfFile) : status;
+  return Write(*data);
 }
 
 Status Upload::Write(IBuffer& data) {

@@ -11,12 +11,9 @@ static constexpr size_t kDiscardSize = 1024;
 
 // The bytes of a file stand in its own record, and a sum over the log must not have them twice.
 void FtpDataProcessor::SetLogEventInfo(VLogEvent& event, bool withAddresses) const {
-  event.SetBytesReceived(bytesReceived_);
   event.SetBytesSent(bytesSent_);
   if (withAddresses) connector_.SetAddresses(event);
 }
-
-// ---- The beginning. ----
 
 VReportMessageParams FtpDataProcessor::PrepareTransfer(std::shared_ptr<Transfer> transfer) {
   if (const Status status = transfer->Open(); !status) {
@@ -35,39 +32,45 @@ VReportMessageParams FtpDataProcessor::PrepareTransfer(std::shared_ptr<Transfer>
 }
 
 void FtpDataProcessor::StartTransfer() {
-  if (transfer_) {
-    return connector_.Await([this](uint32_t reply, SocketStatus cause) {
-      if (reply != 0) return FinishTransfer(reply, Status(cause));
-      connection_ = connector_.Take();
-      MoveData();
-    });
-  }
-  // The transfer was refused. A connection that is reset would reach many clients before the reply
-  // does, and be all that they tell. So one that is still being made is finished first.
-  connector_.AwaitClient([this](uint32_t reply, SocketStatus) {
-    if (reply != 0) return;
+  if (!transfer_) return connector_.Reset();  // it was refused
+  connector_.Await([this](uint32_t reply, SocketStatus cause) {
+    if (reply != 0) return FinishTransfer(reply, Status(cause));
     connection_ = connector_.Take();
-    connection_->Read(*MakeObject<VBasicBuffer>(kDiscardSize));  // until the client closes it too
-    DismissConnection();
-    finishing_->Finish();
+    MoveData();
   });
 }
-
-// ---- Data. ----
 
 void FtpDataProcessor::MoveData() {
   connection_->SetUser(*this);
   const auto throttle = sink_.CreateThrottle();
   connection_->SetThrottle(throttle.Get());
   block_ = MakeObject<VBasicBuffer>(throttle ? kThrottledBlockSize : kBlockSize);
-  if (transfer_->IsUpload()) return connection_->Read(*block_);
-  connection_->Read(*MakeObject<VBasicBuffer>(kDiscardSize));  // tells of a reset
+  if (transfer_->IsUpload()) return ReceiveNextBlock();
+  connection_->Read(*MakeObject<VBasicBuffer>(kDiscardSize));  // tells of the client's end
   SendNextBlock();
 }
 
+void FtpDataProcessor::OnRead(SocketStatus status, IBuffer& block) {
+  const bool isEnd = status != 0 || block.GetDataLength() == 0;
+  // Many clients reset the connection once they have all.
+  if (isSent_ && isEnd) return FinishTransfer(msg::FtpTransferComplete);
+  if (status != 0) return FinishTransfer(msg::FtpTransferAborted, Status(status));
+  activity_.Note();
+  if (!transfer_->IsUpload()) {
+    if (!isEnd) connection_->Read(block);  // a client that has closed its side may still read
+  } else if (isEnd) {
+    EndUpload();
+  } else {
+    Store();
+  }
+}
+
+// ---- Downloads and lists. ----
+
 void FtpDataProcessor::SendNextBlock() {
   const Status status = transfer_->Move(*block_);
-  if (!status) return EndData(status);
+  if (status.GetId() == msg::EndOfFile) return EndDownload();
+  if (!status) return FinishTransfer(msg::FtpTransferFailed, status);
   connection_->Write(*block_);
 }
 
@@ -78,54 +81,47 @@ void FtpDataProcessor::OnWritten(SocketStatus status, uint64_t bytes) {
   SendNextBlock();
 }
 
-void FtpDataProcessor::OnRead(SocketStatus status, IBuffer& block) {
-  if (status != 0) return FinishTransfer(msg::FtpTransferAborted, Status(status));
-  activity_.Note();
-  if (!transfer_->IsOfFile()) bytesReceived_ += block.GetDataLength();
-  const bool isEnd = block.GetDataLength() == 0;
-  if (transfer_->IsUpload()) {
-    return isEnd && !connection_->HasCloseAlert() ? WaitForCrash() : Store(block);
-  }
-  // A client that has closed its sending side may still read. If it doesn't, a write fails.
-  if (!isEnd) connection_->Read(block);
+// The last reply to a small file would come together with the first one, and there are clients that
+// then miss it and wait until they time out. So the client may close its side first.
+void FtpDataProcessor::EndDownload() {
+  constexpr uint32_t kMillisecondsToClose = 100;
+  isSent_ = true;
+  ending_.SetMilliseconds(kMillisecondsToClose,
+                          [this] { FinishTransfer(msg::FtpTransferComplete); });
+  connection_->Finish();
+}
+
+// ---- Uploads. ----
+
+void FtpDataProcessor::ReceiveNextBlock() {
+  // Many clients hold back a small file, or the alert behind it, until what they sent before is
+  // acknowledged. The system would put that off for 40 ms.
+  connection_->AcknowledgeAtOnce();
+  connection_->Read(*block_);
+}
+
+void FtpDataProcessor::Store() {
+  const Status stored = transfer_->Move(*block_);
+  if (!stored) return FinishTransfer(msg::FtpTransferFailed, stored);
+  ReceiveNextBlock();
 }
 
 // The end of the data connection is the end of the file, unless the client has crashed: then the
-// control connection ends shortly after.
-void FtpDataProcessor::WaitForCrash() {
-  // Over TLS, a client that closes without an alert has probably crashed, so it gets longer.
-  const uint32_t milliseconds = connection_->GetTlsSocket() ? 100 : 10;
-  ending_.SetMilliseconds(milliseconds, [this] {
-    if (!sink_.HasClientLeft()) return Store(*block_);
+// control connection ends, too. TLS's close alert tells that it hasn't.
+void FtpDataProcessor::EndUpload() {
+  constexpr uint32_t kMillisecondsToCrash = 10;
+  const auto complete = [this] {
+    const Status stored = transfer_->Move(*block_);  // without a byte, which is the end
+    FinishTransfer(stored ? msg::FtpTransferComplete : msg::FtpTransferFailed, stored);
+  };
+  if (connection_->HasCloseAlert()) return complete();
+  ending_.SetMilliseconds(kMillisecondsToCrash, [this, complete] {
+    if (!sink_.HasClientLeft()) return complete();
     FinishTransfer(msg::FtpTransferAborted, Status(ECONNRESET));
   });
 }
 
-void FtpDataProcessor::Store(IBuffer& block) {
-  const Status stored = transfer_->Move(block);
-  if (!stored) return EndData(stored);
-  connection_->Read(block);
-}
-
 // ---- The end. ----
-
-void FtpDataProcessor::EndData(const Status& status) {
-  constexpr uint32_t kMillisecondsToClose = 100;
-  if (status.GetId() != msg::EndOfFile) return FinishTransfer(msg::FtpTransferFailed, status);
-  if (transfer_->IsUpload()) return FinishTransfer(msg::FtpTransferComplete);
-  // The last reply to a small file would come together with the first one, and there are clients
-  // that then miss it and wait until they time out. So the client may close its side first.
-  isSent_ = true;
-  ending_.SetMilliseconds(kMillisecondsToClose, [this] { OnFinished(); });
-  VUnknownPointer(connection_)->Finish();
-}
-
-void FtpDataProcessor::OnFinished() {
-  if (connection_->HasLostData()) {
-    return FinishTransfer(msg::FtpTransferAborted, Status(ECONNRESET));
-  }
-  FinishTransfer(msg::FtpTransferComplete);
-}
 
 void FtpDataProcessor::Abort() {
   if (transfer_) FinishTransfer(isSent_ ? msg::FtpTransferComplete : msg::FtpTransferAborted);
@@ -134,7 +130,6 @@ void FtpDataProcessor::Abort() {
 void FtpDataProcessor::Close() {
   Abort();
   connector_.Reset();
-  if (finishing_) finishing_->Abort();
 }
 
 // A failure of the server's own comes with its reason, such as a full disk.
@@ -157,26 +152,19 @@ void FtpDataProcessor::FinishTransfer(uint32_t reply, Status status) {
     (void)transfer_->Close(isCauseKnown ? status.GetId() : msg::FtpFileClosedAbnormally);
   }
   const bool isUpload = std::exchange(transfer_, {})->IsUpload();
+  const auto connection = std::exchange(connection_, {});
   const auto block = std::exchange(block_, {});
   if (!status) sink_.LogDataFailure(status.GetReport());
   sink_.OnTransferComplete(DescribeEnd(reply, status));
-  bytesSent_ = bytesReceived_ = 0;
+  bytesSent_ = 0;
 
   // Behind the reply: the client would tell of a lost connection, and not why.
   connector_.Reset();
-  if (!connection_) return;
-  DismissConnection();
-  if (reply == msg::FtpTransferComplete) {
-    finishing_->Finish();
-  } else if (isUpload && reply == msg::FtpTransferFailed) {
-    finishing_->Discard(*block);
-  } else {
-    finishing_->Abort();
+  if (!connection) return;
+  if (isUpload && reply == msg::FtpTransferFailed) {
+    connection->Read(*block);  // for the same reason the client may send all that can't be stored
+  } else if (reply != msg::FtpTransferComplete) {
+    return connection->Abort();
   }
-}
-
-void FtpDataProcessor::DismissConnection() {
-  if (finishing_) finishing_->Abort();
-  finishing_ = std::exchange(connection_, {});
-  finishing_->Leave();
+  connection->Leave();
 }

@@ -24,15 +24,14 @@ class FtpDataProcessor final : private DataConnection::User {
 
  private:
   void MoveData();
-  void SendNextBlock();
   void OnRead(SocketStatus status, IBuffer& block) override;
+  void SendNextBlock();
   void OnWritten(SocketStatus status, uint64_t bytes) override;
-  void OnFinished() override;
-  void WaitForCrash();
-  void Store(IBuffer& block);
-  void EndData(const Status& status);
+  void EndDownload();
+  void ReceiveNextBlock();
+  void Store();
+  void EndUpload();
   void FinishTransfer(uint32_t reply, Status status = {});
-  void DismissConnection();
 
   IFtpDataProcessorSink& sink_;
   DataConnector& connector_;
@@ -40,9 +39,8 @@ class FtpDataProcessor final : private DataConnection::User {
 
   std::shared_ptr<Transfer> transfer_;
   VUnknownPointer<DataConnection> connection_;  // once it is ready
-  VUnknownPointer<DataConnection> finishing_;   // the one before, which the client may still read
   VUnknownPointer<IBuffer> block_;
-  bool isSent_ = false;  // all of it, and the client may still read
-  Deadline ending_;      // while the end isn't sure, or the client hasn't closed its side
-  uint64_t bytesSent_ = 0, bytesReceived_ = 0;  // of a list
+  bool isSent_ = false;     // all of it, and the client hasn't closed its side yet
+  Deadline ending_;         // while the client's end is awaited
+  uint64_t bytesSent_ = 0;  // of a list
 };

@@ -28,8 +28,8 @@ class Transfer {
   virtual std::optional<uint64_t> GetSize() const { return {}; }
   virtual bool IsUpload() const { return false; }
   virtual bool IsOfFile() const { return false; }  // Close then writes a log record of its own
-  // A download or a listing fills the block, which may grow; an upload stores it. The status is
-  // msg::EndOfFile when all is done, which for an upload is after an empty block.
+  // A download or a listing fills the block, which may grow, and answers msg::EndOfFile when all
+  // was sent. An upload stores the block; an empty one is its end.
   virtual Status Move(IBuffer& block) = 0;
   // `reason` is 0 for a transfer that is complete. The log and triggers hear of it.
   virtual Status Close(uint32_t reason) = 0;

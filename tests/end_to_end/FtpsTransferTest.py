@@ -419,38 +419,17 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.assertEqual(self.notes(), ["Download half-closed"] + [
             f"DownloadFailed {name}" for name in ("aborted", "closed", "missing")])
 
-    def test_a_reset_tells_what_the_client_has(self):
-        """The system had taken all of the file, but sent only a part."""
+    def test_client_that_resets_the_connection_once_it_has_all(self):
         self.serve(self.note_triggers("Download", "DownloadFailed"), level=0)
         self.write("file", bytes(100_000))
         client = self.log_in(tls=False)
-
-        def download(takes_all):
-            with socket.socket() as data:
-                data.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 4096)
-                data.connect(client.makepasv())
-                self.assertEqual(client.sendcmd("RETR file")[:3], "150")
-                while takes_all and data.recv(10_000):
-                    pass
-                time.sleep(0.02)
-                reset(data)
-            return client.getmultiline()[:3]
-
-        self.assertEqual(download(takes_all=True), "226")
-        # The server doesn't wait for long, and a busy machine may let that time pass.
-        self.assertTrue(any(download(takes_all=False) == "426" for _ in range(10)))
+        with client.transfercmd("RETR file") as data:
+            while data.recv(10_000):
+                pass
+            reset(data)
+        client.voidresp()
         client.quit()
-        notes = self.notes()
-        self.assertEqual((notes[0], notes[-1]), ("Download file", "DownloadFailed file"))
-
-    def test_data_connection_of_a_refused_transfer_ends_in_order(self):
-        self.serve()
-        client = self.log_in()
-        for command in ("RETR missing", "STOR missing/file"):
-            with socket.create_connection(client.makepasv(), 60) as data:
-                self.check_replies(client, (command, "550"), ("LIST", "425"))
-                with client.protect(data) as data:
-                    self.assertEqual(data.recv(100), b"")
+        self.assertEqual(self.notes(), ["Download file"])
 
     def test_bandwidth_limit(self):
         self.serve("BandwidthLimit 100\nFTPSIdleTimeout 3")

@@ -41,8 +41,3 @@ uint64_t GetUnacknowledgedBytes(ISocket& socket) {
   const auto info = GetInfo(socket);
   return info ? info->tcpi_notsent_bytes + uint64_t{info->tcpi_unacked} * info->tcpi_snd_mss : 0;
 }
-
-uint64_t GetUnsentBytes(ISocket& socket) {
-  const auto info = GetInfo(socket);
-  return info ? info->tcpi_notsent_bytes : 0;
-}

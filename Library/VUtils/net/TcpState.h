@@ -10,4 +10,3 @@ bool HasPeerSentData(ISocket& socket);  // ever
 // Since the peer's last packet, while it has yet to acknowledge something; else 0.
 uint32_t GetMsUnacknowledged(ISocket& socket);
 uint64_t GetUnacknowledgedBytes(ISocket& socket);  // written, and not yet at the peer; an estimate
-uint64_t GetUnsentBytes(ISocket& socket);          // written, and still here; also after a reset
