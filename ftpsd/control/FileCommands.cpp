@@ -50,24 +50,16 @@ void FtpCommandProcessor::ChangeDirectory(const VString& given) {
 void FtpCommandProcessor::ProcessMkd() {
   if (argument_.IsEmpty()) return Reply(msg::FtpDirectoryNotMade, Status(ENAMETOOLONG));
   control_->Pause();
-  const auto make = [this, control = control_] {
+  AwaitFolderOf(GetFiles(), argument_, [this, control = control_] {
     if (control->IsClosing()) return;  // and this object may be gone
     MakeDirectory();
     control->Resume();
-  };
-  // A client that has just waited in vain for the parent now creates the missing folders itself.
-  const bool isOfRefused = refusedFolder_.starts_with(std::string(argument_) + "/");
-  if (isOfRefused) {
-    make();
-  } else {
-    AwaitFolderOf(GetFiles(), argument_, make);
-  }
+  });
 }
 
 void FtpCommandProcessor::MakeDirectory() {
   const SftpAttrib attributes(kAttributeVersion);
   const Status status = file_calls::CreateDirectory(GetFiles(), argument_, attributes);
-  refusedFolder_ = status.GetId() == ENOENT ? argument_ : "";
   if (!status) return ReplyFailure(status, msg::FtpDirectoryNotMade);
   VString path = argument_;
   (void)GetFiles().MakeAbsoluteClientPath(path);  // it did so for the call above

@@ -182,5 +182,4 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   bool isEpsvAll_ = false;
   uint64_t restartOffset_ = 0;
   VString renameFrom_;
-  std::string refusedFolder_;  // that the last MKD couldn't create, because its parent is missing
 };
