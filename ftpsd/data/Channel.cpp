@@ -1,16 +1,10 @@
 #include "ftpsd/data/Channel.h"
 
-#include <netinet/in.h>
-#include <netinet/tcp.h>
-
 #include "OpenSSL/CreateSslSocket.h"
 #include "OpenSSL/ISocketCredentials.h"
 
 Channel::Channel(ISocket& socket) : plain_(SocketPointer::Retain(&socket)), top_(plain_) {
   plain_->SetSink(this);
-  // Replies, handshakes and close alerts are small, and the client waits for each.
-  const int on = 1;
-  plain_->SetOption(TCP_NODELAY, &on, sizeof on, IPPROTO_TCP);
 }
 
 void Channel::StartTls(OpenSSL::VCertificate& certificate, uint32_t flags, ISslSocket* resumable) {

@@ -1,5 +1,8 @@
 #include "ftpsd/data/DataConnector.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/net/ProcessNetwork.h"
 #include "OpenSSL/ISocketCredentials.h"
@@ -86,10 +89,11 @@ void DataConnector::Accept(SocketStatus status, ISocket* socket, IInternetAddres
 static SocketStatus CreateBoundSocket(const AddressPointer& address, SocketPointer& socket) {
   socket = CreateServerSocket();
   if (const SocketStatus status = socket->Create(address.Get())) return status;
-  const int on = 1;  // all sessions connect from the same port
-  socket->SetOption(SO_REUSEADDR, &on, sizeof on, SOL_SOCKET);
-  const int isKeptAlive = GetServerConfig()->KeepAlive;
+  const int on = 1, isKeptAlive = GetServerConfig()->KeepAlive;
+  socket->SetOption(SO_REUSEADDR, &on, sizeof on, SOL_SOCKET);  // all sessions use the same port
+  // As accepted connections have them.
   socket->SetOption(SO_KEEPALIVE, &isKeptAlive, sizeof isKeptAlive, SOL_SOCKET);
+  socket->SetOption(TCP_NODELAY, &on, sizeof on, IPPROTO_TCP);
   return socket->Bind(nullptr, address.Get());
 }
 
