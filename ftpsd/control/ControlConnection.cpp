@@ -144,7 +144,7 @@ void ControlConnection::Close(uint32_t error) {
   // Once the server has begun to close, it is no failure if the client closes first.
   if (before == State::Open) closeError_ = error;
   lastReplies_.Cancel();
-  CloseSockets();
+  CloseAtOnce();
   GetDeferredProcedureDispatcher()->QueueCall(
       [self = VUnknownPointer<ControlConnection>::Retain(this)] {
         self->owner_.OnClosed(self->closeError_);

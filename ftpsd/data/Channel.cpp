@@ -26,8 +26,12 @@ void Channel::SetThrottle(IWrapperSocket* throttle) {
   top_ = SocketPointer(socket);
 }
 
-void Channel::CloseSockets() {
-  plain_->Close();
+void Channel::CloseBehindWrites() {
   top_->Close();
   top_->SetSink(nullptr);  // what a throttle still holds back is not wanted
+}
+
+void Channel::CloseAtOnce() {
+  plain_->Close();
+  CloseBehindWrites();
 }

@@ -34,8 +34,10 @@ class Channel : public VUnknown<Interface::Channel> {
   explicit Channel(ISocket& socket);
 
   ISocket& GetSocket() const { return *top_; }
-  // At once, without a close alert. Outstanding requests complete inside the call.
-  void CloseSockets();
+  // Outstanding reads complete inside the call. What was written, and TLS's close alert, still go
+  // out, unless it closes at once.
+  void CloseBehindWrites();
+  void CloseAtOnce();
 
  private:
   void OnShutdown(SocketStatus) override {}

@@ -21,7 +21,7 @@ void DataConnection::OnRead(void*, SocketStatus status, IBuffer* block) {
   isReading_ = false;
   if (user_) return user_->OnRead(status, *block);
   if (status == 0 && block->GetDataLength() > 0) return Read(*block);
-  GetSocket().Close();
+  CloseBehindWrites();
 }
 
 void DataConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {
@@ -30,12 +30,12 @@ void DataConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t byte
 
 void DataConnection::Leave() {
   user_ = nullptr;
-  if (!isReading_) GetSocket().Close();
+  if (!isReading_) CloseBehindWrites();
 }
 
 void DataConnection::Abort() {
   const auto self = VUnknownPointer<DataConnection>::Retain(this);
   maker_ = nullptr;
   user_ = nullptr;
-  CloseSockets();
+  CloseAtOnce();
 }
