@@ -109,13 +109,14 @@ void FtpDataProcessor::Store() {
 // The end of the data connection is the end of the file, unless the client has crashed: then the
 // control connection ends, too. TLS's close alert tells that it hasn't.
 void FtpDataProcessor::EndUpload() {
-  constexpr uint32_t kMillisecondsToCrash = 10;
   const auto complete = [this] {
     const Status stored = transfer_->Move(*block_);  // without a byte, which is the end
     FinishTransfer(stored ? msg::FtpTransferComplete : msg::FtpTransferFailed, stored);
   };
   if (connection_->HasCloseAlert()) return complete();
-  ending_.SetMilliseconds(kMillisecondsToCrash, [this, complete] {
+  // Most clients send the alert, so without it a crash is likely, and gets longer to show.
+  const uint32_t milliseconds = connection_->GetTlsSocket() ? 100 : 10;
+  ending_.SetMilliseconds(milliseconds, [this, complete] {
     if (!sink_.HasClientLeft()) return complete();
     FinishTransfer(msg::FtpTransferAborted, Status(ECONNRESET));
   });
