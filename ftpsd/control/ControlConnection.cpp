@@ -7,7 +7,7 @@
 
 static constexpr size_t kReadSize = 1024;
 static constexpr uint32_t kSecondsForLastReplies = 5;
-static constexpr size_t kMostPutBack = 256 * 1024;  // in bytes
+static constexpr size_t kMostPutBack = 50;
 
 ControlConnection::ControlConnection(ISocket& socket, Owner& owner, Activity& activity)
     : Channel(socket),
@@ -24,14 +24,12 @@ void ControlConnection::Resume() {
   isPaused_ = false;
   next_.insert(next_.begin(), putBack_.begin(), putBack_.end());
   putBack_.clear();
-  putBackSize_ = 0;
   Continue();
 }
 
-bool ControlConnection::PutBack(const CommandLine& line) {
+void ControlConnection::PutBack(const CommandLine& line) {
   putBack_.push_back(line);
-  putBackSize_ += sizeof line + line.verb.length() + line.argument.length();
-  return putBackSize_ < kMostPutBack;
+  if (putBack_.size() == kMostPutBack) Pause();
 }
 
 void ControlConnection::Continue() {

@@ -28,9 +28,9 @@ class ControlConnection final : public Channel {
   // No commands come at first, nor between Pause and Resume.
   void Resume();
   void Pause() { isPaused_ = true; }
-  // Keeps a command that must wait. After Resume it is handed over again, before newer ones. False
-  // if there is no room for another one.
-  bool PutBack(const CommandLine& line);
+  // Keeps a command that must wait. After Resume it is handed over again, before newer ones. When
+  // there are many, nothing more is read until then.
+  void PutBack(const CommandLine& line);
   void Send(const std::string& reply);  // dropped during a handshake, and once it is closing
 
   // Takes effect when the replies are written. What the client has sent in clear before is dropped.
@@ -65,7 +65,6 @@ class ControlConnection final : public Channel {
   std::string_view input_;  // what is left of the buffer
   CommandReader reader_;
   std::deque<CommandLine> putBack_, next_;  // waiting for Resume, and to be handed over now
-  size_t putBackSize_ = 0;
   bool isPaused_ = true;
   bool isReading_ = false;
   bool isContinuing_ = false;

@@ -96,7 +96,6 @@ void FtpCommandProcessor::EndService(uint32_t reply) {
 }
 
 void FtpCommandProcessor::RequestClose(uint32_t error) {
-  isEnding_ = true;
   Logout();
   control_->CloseWhenIdle(error);
 }
@@ -144,11 +143,11 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
 // Clients send NOOP during a long transfer, so that firewalls don't forget the connection. Such
 // commands are answered after the transfer, as if they were read only then.
 void FtpCommandProcessor::PutBack(const CommandLine& line) {
-  const bool hasRoom = control_->PutBack(line);
+  control_->PutBack(line);
   if (IsWord(line.verb, "ABOR")) return data_.Abort();  // its end hands over what was put back
-  hasQuit_ |= IsWord(line.verb, "QUIT");
-  const FtpCommandEntry* const entry = FindCommand(line.verb);
-  if (!hasRoom || (entry && entry->needs & kNoReading)) control_->Pause();
+  const bool isQuit = IsWord(line.verb, "QUIT");
+  hasQuit_ |= isQuit;
+  if (!isQuit && !IsWord(line.verb, "NOOP")) control_->Pause();  // what follows AUTH is no command
 }
 
 void FtpCommandProcessor::TakeCommand(const CommandLine& line) {

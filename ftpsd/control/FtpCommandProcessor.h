@@ -31,7 +31,6 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   bool HasUsedTls() const { return hasUsedTls_; }
   bool HasClientLeft() const override;
   bool HasTransfer() const { return data_.HasTransfer(); }  // which goes on without the client
-  bool IsEnding() const { return isEnding_ || control_->IsClosing(); }
 
  private:
   enum Needs : uint8_t {
@@ -39,7 +38,6 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
     kTlsIfAll = 0x2,    // where everything must be protected
     kTlsIfLogin = 0x4,  // where log-ins must
     kPath = 0x8,        // its argument is one, or ends with one
-    kNoReading = 0x10,  // until it has run: it changes the connection's layers
   };
   struct FtpCommandEntry {
     const char* verb;
@@ -162,7 +160,6 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   DataConnector connector_;
   FtpDataProcessor data_;
   bool hasQuit_ = false;
-  bool isEnding_ = false;
   bool isRefused_ = false;
   bool isGreeted_ = false;
   bool hasUsedTls_ = false;

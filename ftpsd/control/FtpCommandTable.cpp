@@ -6,13 +6,13 @@ std::span<const FtpCommandProcessor::FtpCommandEntry> FtpCommandProcessor::GetCo
   constexpr uint8_t kUsual = kLogin | kTlsIfAll;
   constexpr uint8_t kOnPath = kUsual | kPath;
   static constexpr FtpCommandEntry kTable[] = {
-      {"USER", kTlsIfAll | kTlsIfLogin | kNoReading, &P::ProcessUser},
-      {"PASS", kTlsIfAll | kTlsIfLogin | kNoReading, &P::ProcessPass},
+      {"USER", kTlsIfAll | kTlsIfLogin, &P::ProcessUser},
+      {"PASS", kTlsIfAll | kTlsIfLogin, &P::ProcessPass},
       {"QUIT", 0, &P::ProcessQuit},
-      {"AUTH", kNoReading, &P::ProcessAuth, "AUTH TLS\nAUTH SSL"},
+      {"AUTH", 0, &P::ProcessAuth, "AUTH TLS\nAUTH SSL"},
       {"PBSZ", 0, &P::ProcessPbsz, "PBSZ"},
       {"PROT", kTlsIfAll, &P::ProcessProt, "PROT"},
-      {"CCC", kLogin | kNoReading, &P::ProcessCcc},
+      {"CCC", kLogin, &P::ProcessCcc},
       {"PASV", kUsual, &P::ProcessPasv},
       {"EPSV", kUsual, &P::ProcessEpsv},
       {"PORT", kUsual, &P::ProcessPort},
