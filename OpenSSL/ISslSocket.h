@@ -52,7 +52,8 @@ class ISslSocket : public ISocket {
  public:
   virtual void Negotiate(void* context) = 0;  // ends in the sink's OnConnect
   virtual bool Renegotiate() = 0;             // no program calls this yet
-  virtual void SendSessionTicket() = 0;       // one more, from a server; nothing before TLS 1.3
+  // From a server: one more, with the next write. Nothing before TLS 1.3.
+  virtual void SendSessionTicket() = 0;
   // Ends TLS and keeps the connection, which carries clear text from then on.
   virtual void ShutdownSsl(void* context, uint32_t how) = 0;
   virtual void SetSslSink(ISslSocketSink* sink) = 0;

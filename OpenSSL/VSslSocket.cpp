@@ -78,7 +78,6 @@ void VSslSocket::SendSessionTicket() {
   if (closed_ || phase_ != Phase::Established || alertMade_) return;
   OpenSSL::Wire wire{{}, GetOutput()};
   engine_.IssueSessionTicket(wire);
-  SendProtocolOutput();
 }
 
 // ---- Writing. ----
