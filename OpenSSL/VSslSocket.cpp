@@ -1,5 +1,8 @@
 #include "OpenSSL/VSslSocket.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/net/VSocketDpc.h"
@@ -154,6 +157,13 @@ void VSslSocket::OnWrite(void*, SocketStatus status, IBuffer* buffer, uint64_t b
   }
 }
 
+// Some clients send the end of their handshake in two pieces, and the second one only when the
+// first is acknowledged. The system would put that off for 40 ms.
+void VSslSocket::AcknowledgeAtOnce() {
+  const int on = 1;
+  lower_->SetOption(TCP_QUICKACK, &on, sizeof on, IPPROTO_TCP);
+}
+
 void VSslSocket::CompleteWrite(const PendingWrite& write, SocketStatus status) {
   if (write.kind == Kind::SslShutdownAlert || write.kind == Kind::FinalAlert) {
     alertTimer_.Cancel();
@@ -171,6 +181,7 @@ void VSslSocket::CompleteWrite(const PendingWrite& write, SocketStatus status) {
     case Kind::Protocol:
       --protocolWrites_;
       if (status != 0 && phase_ == Phase::Negotiating && !closed_) return EndHandshake(status);
+      if (phase_ == Phase::Negotiating) AcknowledgeAtOnce();
       return Pump();
     case Kind::HandshakeAlert:
       if (phase_ == Phase::Negotiating) EndHandshake(tlsFailure_);

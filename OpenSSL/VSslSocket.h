@@ -109,6 +109,7 @@ class VSslSocket final : public VUnknown<Interface::VSslSocket> {
   void Send(PendingWrite write);
   void SendProtocolOutput();
   void Refuse(void* context, IBuffer* buffer, SocketStatus status);
+  void AcknowledgeAtOnce();
   void CompleteWrite(const PendingWrite& write, SocketStatus status);
   bool RefuseConnect(void* context);
 
