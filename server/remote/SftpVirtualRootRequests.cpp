@@ -9,7 +9,6 @@
 #include "Library/VUtils/text/Encoding.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/remote/Later.h"
-#include "server/remote/LinkRequest.h"
 #include "server/remote/RemoteAnswers.h"
 #include "server/remote/RemoteMessages.h"
 #include "server/remote/RemoteSftpDirectoryHandle.h"
@@ -250,12 +249,7 @@ void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& t
                                            bool symbolic, StatusCompletion done) {
   Submit(link, GetPlaced(), std::move(done), [=, this](const VString& name, auto answer) {
     const auto create = [=, this](const VString& file) {
-      if (channel_->CanCreateLink(symbolic)) {
-        return channel_->CreateLink(name, file, symbolic, ToStatusSink(answer));
-      }
-      MakeObject<LinkRequest>(FromServerPath(*channel_, name), FromServerPath(*channel_, file),
-                              symbolic, answer)
-          ->Send(login_->GetPacketPump());
+      channel_->CreateLink(name, file, symbolic, ToStatusSink(answer));
     };
     if (!symbolic) {
       const auto createAllowed = [=, this](const VString& file, auto) {

@@ -551,22 +551,14 @@ class BehindBoundlessServerTest(remote.RemoteTest):
         self.assertRaisesRegex(OSError, "^No. x{10,1000}$", client.mkdir, "/far/new")
 
 
-class OldLibraryServer(LibraryServer):
-    version = 3
-
-
 class BehindLibraryServerTest(remote.RemoteTest):
     kind = LibraryServer
 
     def test_links(self):
         """It takes the two names of SYMLINK in an order that nobody can know."""
-        old = self.start(kind=OldLibraryServer)
-        remote.trust(self.database, old)
-        self.front(directory=self.far, roots=remote.alias("old", old.port, self.owner, self.far))
-        client = self.open_sftp()
-        client.symlink("missing", "/far/link")
-        self.assertRaises(OSError, client.symlink, "elsewhere", "/old/other")
-        self.assertEqual(run("find . -type l -printf '%p %l\n'", cwd=self.far), "./link missing\n")
+        self.front(directory=self.far)
+        self.assertRaises(OSError, self.open_sftp().symlink, "elsewhere", "/far/link")
+        self.assertEqual(run("ls", cwd=self.far), "")
 
     def test_appending(self):
         self.put_far("log", b"one")

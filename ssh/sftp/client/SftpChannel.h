@@ -130,9 +130,8 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   void MakeDir(const VString& path, SftpAttrib attributes, StatusSink sink);
   void RemoveDir(const VString& path, StatusSink sink);
   void ReadLink(const VString& path, NameSink sink);
-  // Version 6 can always. In older ones it takes an extension to make hard links, and a known
-  // server to make symbolic ones.
-  bool CanCreateLink(bool symbolic) const;
+  // In versions before 6 it takes an extension to make hard links, and a known server to make
+  // symbolic ones.
   void CreateLink(const VString& link, const VString& target, bool symbolic, StatusSink sink);
   // With kOverwrite in any version; a rename that fails leaves the target as it was.
   static constexpr uint32_t kOverwrite = 0x1;
@@ -190,6 +189,7 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
     ReplySink sink;         // none: the entry is free
     VString untraced;       // the path of a look
   };
+  bool CanCreateLink(bool symbolic) const;
   // Begin a request, whose fields the caller adds.
   static SSHPacketPointer Begin(uint8_t type, size_t dataSize = 0);
   static SSHPacketPointer Begin(uint8_t type, const SftpHandleRep& handle, size_t dataSize = 0);
