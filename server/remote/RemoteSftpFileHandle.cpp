@@ -158,46 +158,15 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   return status;
 }
 
-// An FTPS or HTTPS client that resumes a broken upload asks for the size of the file, so the file
-// must end where the first lost write begins. SFTP clients know which writes have failed.
-Status RemoteSftpFileHandle::SettleStream() {
-  const bool isStream =
-      owner_->GetProtocol() != VirtualFileSystem::Protocol::Sftp && !appendsStream_;
-  if (!isStream) return {};
-  Status written;
-  if (writes_->MayGetGap()) {
-    CompletionWaiter writing(kLongestFlush);
-    writes_->Confirm(writing.GetCompletion());
-    written = writing.Wait();
-  }
-  if (const auto gap = writes_->FindGap()) CutAt(*gap);
-  return written;
-}
-
-// If the file is longer than this upload, somebody else writes it, and it isn't cut.
-void RemoteSftpFileHandle::CutAt(const WriteBehind::Gap& gap) {
-  SSH2::SftpAttrib attributes(owner_->GetAttributeVersion());
-  const Status known =
-      WaitFor(attributes, [this](auto done) { Stat(SSH2::sftp_attr::kSize, std::move(done)); });
-  const bool isOwnEnd = known && attributes.size > gap.begin && attributes.size <= gap.end;
-  if (!isOwnEnd) return;
-  attributes = SSH2::SftpAttrib(owner_->GetAttributeVersion());
-  attributes.SetSize(gap.begin);
-  (void)WaitFor([&](auto done) {
-    file_->GetChannel().FSetStat(*file_, attributes, ToStatusSink(std::move(done)));
-  });
-}
-
 Status RemoteSftpFileHandle::CloseOnServer() {
   traffic_->Flush();
   SSH2::SftpChannel& channel = file_->GetChannel();
-  const Status settled = channel.IsClosed() ? Status() : SettleStream();
   const bool isLost = channel.IsClosed();
   CompletionWaiter closing(kLongestFlush), writing(kLongestFlush);
   channel.CloseHandle(*file_, ToStatusSink(closing.GetCompletion()));
   writes_->Confirm(writing.GetCompletion());
   const Status closed = closing.Wait(), written = writing.Wait();
-  if (!settled || !written) return settled ? written : settled;
+  if (!written) return written;
   // Only its answer to the close says that the server keeps what it was sent.
   return isLost && canWrite_ ? Status(msg::SftpChannelClosed) : closed;
 }

@@ -31,8 +31,6 @@ class RemoteSftpFileHandle final : public IFileHandle {
               StatusCompletion done);
   void SendAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done);
   Status CloseOnServer();
-  Status SettleStream();
-  void CutAt(const WriteBehind::Gap& gap);
 
   const SSH2::SftpHandlePointer file_;
   const RemoteTrafficPointer traffic_;

@@ -45,7 +45,6 @@ void WriteBehind::Gather(Bytes data, uint64_t offset) {
 void WriteBehind::Send(Bytes data, uint64_t offset) {
   const uint64_t request = settled_ + isAnswered_.size();
   isAnswered_.push_back(false);
-  end_ = std::max(end_, offset + data.size());
   traffic_->writtenBehind += data.size();
   const auto self = shared_from_this();
   file_->GetChannel().Write(*file_, offset, data,

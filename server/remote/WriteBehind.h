@@ -26,17 +26,8 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   void Confirm(StatusCompletion done);
   const Status& GetFailure() const { return failure_; }
   uint64_t GetBytesConfirmed() const { return confirmed_; }
-  // From the first failed write to the end of all that was sent. A disk may be full for a moment
-  // only, and then it takes later writes, or a part of one.
-  struct Gap {
-    uint64_t begin, end;
-  };
-  std::optional<Gap> FindGap() const {
-    return gap_.IsOpen() ? std::optional(Gap{gap_.GetBegin(), end_}) : std::nullopt;
-  }
   bool HasGapWithinData() const { return gap_.IsWithinData(); }
   void OnCut(uint64_t size) { gap_.OnCut(size); }
-  bool MayGetGap() const { return !isAnswered_.empty() && settled_ + isAnswered_.size() > 1; }
 
  private:
   struct Waiting {
@@ -65,7 +56,6 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   uint64_t confirmed_ = 0;  // bytes
   Status failure_;
   WriteGap gap_;
-  uint64_t end_ = 0;  // of all that was sent
   std::vector<StatusCompletion> waitingForRoom_;
   std::deque<Waiting> waiting_;
   bool isAnswerQueued_ = false;

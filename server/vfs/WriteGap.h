@@ -24,7 +24,6 @@ class WriteGap {
     written_ = std::min(written_, size);
   }
   bool IsOpen() const { return begin_ < end_; }
-  uint64_t GetBegin() const { return begin_; }
   bool IsWithinData() const { return IsOpen() && begin_ < written_; }
 
  private:

@@ -2,7 +2,6 @@
 
 import asyncio
 import errno
-import ftplib
 import os
 import subprocess
 import tempfile
@@ -493,36 +492,6 @@ class BehindFollowingServerTest(remote.RemoteTest):
         run("mkdir old; ln -s ../folder old/link", cwd=self.far)
         client.request("DELETE", "/far/old")
         self.assertEqual(run("cat folder/file; ls", cwd=self.far), "text\nfolder\n")
-
-
-class CrampedServer(LibraryServer):
-    """Its disk is full for a single write, of which it keeps a part."""
-
-    class Files(asyncssh.SFTPServer):
-        wasFull = False
-
-        def write(self, file, offset, data):
-            if offset >= 1_000_000 and not self.wasFull:
-                self.wasFull = True
-                super().write(file, offset, data[:4096])
-                raise asyncssh.SFTPNoSpaceOnFilesystem("full")
-            return super().write(file, offset, data)
-
-
-class BehindCrampedServerTest(remote.RemoteTest):
-    kind = CrampedServer
-
-    def test_a_broken_upload_has_no_gap(self):
-        """lftp and curl go on behind it."""
-        self.front(ftps.Ftpsd, directory=self.far)
-        for size, there in (8_000_000, 0), (1_500_000, 0), (8_000_000, 300_000):
-            content = os.urandom(size)
-            self.put_far("file", content[:there])
-            command = "APPE /far/file" if there else "STOR /far/file"
-            self.assertRaises(ftplib.error_perm, self.log_in().put, command, content[there:])
-            kept = self.get_far("file")
-            self.assertGreater(len(kept), 900_000)
-            self.assertTrue(content.startswith(kept))
 
 
 class BoundlessServer(LibraryServer):
