@@ -6,7 +6,6 @@
 #include <cerrno>
 
 #include "Library/VUtils/loop/VSelector.h"
-#include "Library/VUtils/system/MonotonicClock.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/remote/RemoteAnswers.h"
 #include "server/remote/RemoteMessages.h"
@@ -41,7 +40,6 @@ SftpVirtualRootConnection::~SftpVirtualRootConnection() {
 
 void SftpVirtualRootConnection::Submit(QueuedRequest request) {
   if (!files_) return request(Status(msg::SftpChannelClosed));
-  if (IsProbeDue()) Probe();
   if (state_ == RemoteRootState::Ready) {
     traffic_->Flush();
     return request({});
@@ -62,11 +60,6 @@ void SftpVirtualRootConnection::Submit(QueuedRequest request) {
 
 void SftpVirtualRootConnection::CompleteQueued(const Status& status) {
   for (const QueuedRequest& request : std::exchange(queue_, {})) request(status);
-}
-
-void SftpVirtualRootConnection::EndQueued(bool wasProbing, const Status& failure) {
-  if (!wasProbing) return CompleteQueued(failure);
-  for (const QueuedRequest& request : std::exchange(queue_, {})) Submit(request);
 }
 
 // Whether the server has refused the log-in. Some servers end the connection after the first wrong
@@ -144,36 +137,11 @@ void SftpVirtualRootConnection::StartFileSystem() {
 
 void SftpVirtualRootConnection::OnReady() {
   log_.Log(topic::kFiles, msg::RemoteFilesStarted);
-  BeReady();
-}
-
-void SftpVirtualRootConnection::BeReady() {
   state_ = RemoteRootState::Ready;
   secondsWaited_ = 0;
-  heard_ = VGetMonotonicTime();
   outage_.Set(RemoteOutage::Kind::None);
   isSilent_ = false;
   CompleteQueued({});
-}
-
-// ---- Keeping it. ----
-
-static constexpr int kLongestPause = 30;  // in seconds
-
-bool SftpVirtualRootConnection::IsProbeDue() const {
-  return state_ == RemoteRootState::Ready && !channel_->HasOutstandingRequests() &&
-         VGetElapsedSince(heard_) > kLongestPause * kFileTimeSecond;
-}
-
-// Asks the server for a sign of life. Firewalls forget an idle connection, and then drop what it
-// sends without a word.
-void SftpVirtualRootConnection::Probe() {
-  state_ = RemoteRootState::Probing;
-  secondsWaited_ = 0;
-  channel_->ResolveLinks(".", [self = Self::Retain(this)](const auto&, const auto&) {
-    const bool isAlive = self->channel_ && !self->channel_->IsClosed();
-    if (isAlive && self->state_ == RemoteRootState::Probing) self->BeReady();
-  });
 }
 
 // ---- Losing it. ----
@@ -185,38 +153,32 @@ void SftpVirtualRootConnection::SetSilent(bool isSilent) {
 
 // Only answers count as signs of life: a server whose disk hangs still sends keep-alives.
 void SftpVirtualRootConnection::OnTick() {
-  constexpr int kPatienceOfListings = 2, kPatienceInSeconds = 60, kPatienceWithProbe = 10,
-                kPatienceAtTheEnd = 5;
+  constexpr int kPatienceOfListings = 2, kPatienceInSeconds = 60, kPatienceAtTheEnd = 5,
+                kSecondsBetweenProbes = 30;
   const auto self = Self::Retain(this);
-  bool isWaiting = state_ != RemoteRootState::FileSystemClosed;
-  if (state_ == RemoteRootState::Ready || state_ == RemoteRootState::Probing) {
-    const uint64_t replies = channel_->GetReplyCount();
-    const bool isSilent = std::exchange(repliesSeen_, replies) == replies;
-    if (!isSilent) heard_ = VGetMonotonicTime();
-    isWaiting = isSilent && channel_->HasOutstandingRequests();
-  }
+  const bool isReady = state_ == RemoteRootState::Ready;
+  const uint64_t replies = isReady ? channel_->GetReplyCount() : 0;
+  const bool hasHeard = std::exchange(repliesSeen_, replies) != replies;
+  const bool isIdle = isReady && !channel_->HasOutstandingRequests();
+  const bool isWaiting = state_ != RemoteRootState::FileSystemClosed && !isIdle && !hasHeard;
   secondsWaited_ = isWaiting ? secondsWaited_ + 1 : 0;
   SetSilent(secondsWaited_ >= kPatienceOfListings);
-  // Requests that wait behind a probe are better off with a new connection, which is there soon.
-  const bool isHeldUp = state_ == RemoteRootState::Probing && !queue_.empty();
-  const int patience = files_->GetSession().IsEnding() ? kPatienceAtTheEnd
-                       : isHeldUp                      ? kPatienceWithProbe
-                                                       : kPatienceInSeconds;
+  const int patience = files_->GetSession().IsEnding() ? kPatienceAtTheEnd : kPatienceInSeconds;
   if (secondsWaited_ >= patience) return OnTransportClosed(VReportMessageParams(ETIMEDOUT));
-  if (IsProbeDue()) return Probe();
+  if (!isIdle) return;
   // Most sessions are idle most of the time, and wake for nothing but the next probe.
-  const bool isIdle = state_ == RemoteRootState::Ready && !channel_->HasOutstandingRequests();
-  if (isIdle) ticker_->SetPause(kLongestPause);
+  if (hasHeard) return ticker_->SetPause(kSecondsBetweenProbes);
+  // Firewalls would forget an idle connection.
+  channel_->ResolveLinks(".", [](const auto&, const auto&) {});
 }
 
 void SftpVirtualRootConnection::OnChannelClosed(const VReportMessageParams& error) {
   if (!channel_) return;  // dropped on purpose
   channel_.Release();
-  const bool wasProbing =
-      std::exchange(state_, RemoteRootState::FileSystemClosed) == RemoteRootState::Probing;
+  state_ = RemoteRootState::FileSystemClosed;
   log_.Log(topic::kFiles, error == 0 ? msg::RemoteFilesClosed : msg::RemoteFilesFailed,
            error.GetSingleLineTextTrimmed());
-  EndQueued(wasProbing, ToFailure(error));
+  CompleteQueued(ToFailure(error));
 }
 
 void SftpVirtualRootConnection::OnTransportClosed(const VReportMessageParams& reason) {
@@ -244,7 +206,7 @@ void SftpVirtualRootConnection::Drop(const VReportMessageParams& reason) {
   const bool isGivenUp = channel_ && channel_->HasOutstandingRequests();
   if (const auto channel = std::move(channel_)) channel->Close();
   if (const auto login = std::move(login_)) login->Close(/*discardsRest=*/isGivenUp);
-  EndQueued(last == RemoteRootState::Probing, failure);
+  CompleteQueued(failure);
   // If this root's own file system has ended, the others still have to try the log-in.
   if (last == RemoteRootState::Connecting) OnLoginTried(files_ ? failure : Status());
 }

@@ -18,8 +18,7 @@ class SftpVirtualRootConnection : public IVirtualRootBackEnd,
 // again at the first request after a failure; requests wait for the connection in their order. If
 // the server doesn't connect or answer within a minute, the connection is closed and all requests
 // fail; an ending session waits a few seconds only, and doesn't connect again. An idle connection
-// is probed twice a minute. If it is dead, new requests go through a new one. After a refused
-// log-in, no session repeats it for some minutes.
+// is probed twice a minute. After a refused log-in, no session repeats it for some minutes.
 //
 // Completions run from the queue of the remote loop.
 class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRootConnection> {
@@ -59,14 +58,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
  private:
   using Self = VUnknownPointer<SftpVirtualRootConnection>;
 
-  enum class RemoteRootState {
-    Idle,
-    Connecting,
-    OpeningFileSystem,
-    Ready,
-    Probing,
-    FileSystemClosed
-  };
+  enum class RemoteRootState { Idle, Connecting, OpeningFileSystem, Ready, FileSystemClosed };
   // Called once: with success when the channel is ready, or with why it won't be.
   using QueuedRequest = std::function<void(const Status&)>;
 
@@ -91,18 +83,12 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   bool IsCommonRoot(const VString& there) const;
   LastName GetPlaced() const;  // for a file that gets a new name
   void CompleteQueued(const Status& status);
-  // After the connection is lost. Requests that waited for a probe were never sent, and are
-  // submitted again.
-  void EndQueued(bool wasProbing, const Status& failure);
   void StartTransport();
   // Of several roots with the same log-in, one tries it first. If that fails, all fail, and the
   // server counts one failure.
   bool IsSameLoginUnderWay() const;
   void OnLoginTried(const Status& outcome);
   void StartFileSystem();
-  void BeReady();
-  bool IsProbeDue() const;
-  void Probe();
   void SetSilent(bool isSilent);
   void OnTick();
   void Drop(const VReportMessageParams& reason);
@@ -123,5 +109,4 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   const VUnknownPointer<Ticker> ticker_ = MakeObject<Ticker>([this] { OnTick(); });
   int secondsWaited_ = 0;
   uint64_t repliesSeen_ = 0;  // at the last tick
-  VFileTime heard_ = 0;       // when the last reply was seen
 };

@@ -41,29 +41,6 @@ class SlowLine:
             target.shutdown(socket.SHUT_RDWR)
 
 
-class Firewall:
-    """Carries connections to the server. Those that it forgets stay open, and carry nothing."""
-
-    def __init__(self, server):
-        self.listener = socket.create_server(("127.0.0.1", 0))
-        self.port, self.folder = self.listener.getsockname()[1], server.folder
-        self.known = []
-        threading.Thread(target=self.connect, args=(server.port,), daemon=True).start()
-
-    def connect(self, port):
-        while True:
-            near, far = self.listener.accept()[0], socket.create_connection(("127.0.0.1", port))
-            self.known += near, far
-            for line in (near, far), (far, near):
-                threading.Thread(target=self.carry, args=line, daemon=True).start()
-
-    def carry(self, source, target):
-        with contextlib.suppress(OSError):
-            while data := source.recv(1 << 15):
-                if source in self.known:
-                    target.sendall(data)
-
-
 class Dam:
     """Carries a connection to the server. While the gate is closed, the system of the one who sends
     keeps nearly all of it."""
@@ -95,13 +72,10 @@ class SilenceTest(remote.RemoteTest):
         line = SlowLine(self.server)
         remote.trust(self.database, other)
         remote.trust(self.database, line)
-        firewall = Firewall(self.server)
-        remote.trust(self.database, firewall)
         mute = self.enterContext(socket.create_server(("127.0.0.1", 0)))
         mute.settimeout(60)
         roots = (remote.alias("other", other.port, self.owner, "pub") +
                  remote.alias("slow", line.port, self.owner, ".") +
-                 remote.alias("walled", firewall.port, self.owner, ".") +
                  remote.alias("mute", mute.getsockname()[1], self.owner, "/"))
         ssh = self.front(options=self.note_triggers("Upload", "UploadFailed"), roots=roots)
         writers = {root: self.open_sftp() for root in ("far", "other")}
@@ -109,9 +83,6 @@ class SilenceTest(remote.RemoteTest):
                    for root, writer in writers.items()}
         newcomer, leaving = self.open_sftp(), self.open_sftp().sock.get_transport()
         patient, contents = self.open_sftp(), os.urandom(62 << 15)
-        idle = self.open_sftp()
-        idle.stat("/walled")
-        firewall.known.clear()
         self.front(https.Daemon, roots=remote.alias("other", other.port, self.owner, "pub"))
         web = self.open_https()
         web.socket.settimeout(200)
@@ -149,7 +120,7 @@ class SilenceTest(remote.RemoteTest):
         terminated.putcmd("RMD /mute/folder")
         self.enterContext(mute.accept()[0])
         os.kill(doomed, signal.SIGTERM)
-        wait_for(lambda: len(ssh.sessions()) == 5 and doomed not in self.daemon.sessions(),
+        wait_for(lambda: len(ssh.sessions()) == 4 and doomed not in self.daemon.sessions(),
                  "the end of both sessions", 50)
         self.assertFalse(connecting.done())
 
@@ -161,8 +132,6 @@ class SilenceTest(remote.RemoteTest):
         for root, writer in writers.items():
             self.assertEqual(sorted(writer.listdir(f"/{root}")), ["far", "folder", "other"])
         self.assertIn("/far/folder", ftp.ask("CWD folder"))
-        idle.get_channel().settimeout(30)
-        self.assertIn("pub", idle.listdir("/walled"))
         uploading.result(200)
         self.assertTrue(self.get_far("../slow") == contents)
         notes = "Upload slow\nUploadFailed far\nUploadFailed other\n"
