@@ -100,7 +100,6 @@ Status FileTransferBase::FindPosition() {
   const Status status = file_calls::Stat(*file_, attributes);
   // A directory opens too, and would fail only after the client was told that data is coming.
   if (IsDirectory(attributes)) return Status(EISDIR);
-  if (status) end_ = attributes.size;
   if (request_.kind == TransferKind::Appe) {
     position_ = attributes.size;  // for another server that can't append
     return status;
@@ -137,18 +136,11 @@ Status Download::Move(IBuffer& block) {
   IBuffer& read = request_.isText ? *text_ : block;
   const Status status = ReadBlock(*file_, position_, read);
   position_ += read.GetDataLength();
-  if (status.GetId() == msg::EndOfFile && IsCut()) return Status(msg::FileBecameShorter);
   if (!status || !request_.isText) return status;
 
   block.SetDataLength(0);
   ConvertToNetworkText(AsText(read), block);
   return {};
-}
-
-// A program on this machine may have truncated the file since the download began.
-bool Download::IsCut() {
-  SSH2::SftpAttrib attributes(kAttributeVersion);
-  return position_ < end_ && file_calls::Stat(*file_, attributes) && attributes.size < end_;
 }
 
 Status Upload::Move(IBuffer& block) {

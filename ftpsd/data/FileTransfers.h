@@ -27,7 +27,7 @@ class FileTransferBase : public Transfer {
   TransferRequest request_;
   FilePointer file_;
   std::optional<uint64_t> size_;
-  uint64_t position_ = 0, end_ = 0;  // the latter is the file's size when the transfer began
+  uint64_t position_ = 0;
   // The client resumes between CR and LF, where the file has only LF.
   bool isInLineEnd_ = false;
 
@@ -41,8 +41,6 @@ class Download final : public FileTransferBase {
   Status Move(IBuffer& block) override;
 
  private:
-  bool IsCut();
-
   VUnknownPointer<IBuffer> text_;  // as the file has it
 };
 

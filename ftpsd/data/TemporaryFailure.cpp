@@ -11,7 +11,6 @@
 bool IsTemporary(const Status& failure) {
   constexpr uint32_t kPassing[] = {msg::FileInUse,
                                    msg::FileBeingUploaded,
-                                   msg::FileBecameShorter,
                                    EMFILE,
                                    ENFILE,
                                    msg::SftpChannelClosed,

@@ -96,19 +96,6 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.check_replies(client, ("EPSV", "229"), ("STOR file", "150"))
         self.assertEqual(self.read("file"), b"")
 
-    def test_file_that_a_program_writes_anew(self):
-        self.serve()
-        self.write("export", b"old" * 5_000_000)
-        client = self.log_in()
-        data = client.transfercmd("RETR export")
-        data.recv(1000)
-        self.write("export", b"new")
-        with contextlib.suppress(OSError):
-            while data.recv(1 << 20):
-                pass
-        data.close()
-        self.assertRegex(client.getline(), "^451 .* became shorter")
-
     def test_listing_that_is_cut_short(self):
         self.serve()
         client = self.log_in()
