@@ -6,10 +6,7 @@
 using namespace SSH2;
 
 Status ToStatus(const SftpReport& report) {
-  constexpr size_t kLongestText = 500;
-  SftpReport cut(report.GetMessageId(), report.GetModule());
-  for (const VUnicodeString& text : report.GetInserts()) cut.AddInsert(text.Left(kLongestText));
-  return Status(cut);
+  return Status(report);
 }
 
 SftpChannel::StatusSink ToStatusSink(StatusCompletion done) {

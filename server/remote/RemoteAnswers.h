@@ -7,8 +7,7 @@
 
 // Translates between an SFTP channel and the virtual file system.
 
-// Also for the reason why a connection ended. The server's texts are cut, as some clients end their
-// connection at a long reply.
+// Also for the reason why a connection ended.
 Status ToStatus(const SSH2::SftpReport& report);
 SSH2::SftpChannel::StatusSink ToStatusSink(StatusCompletion done);
 // The completion gets attributes of SFTP's `version`.

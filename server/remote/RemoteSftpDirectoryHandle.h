@@ -35,9 +35,7 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   const VString path_;
   SSH2::SftpHandlePointer directory_;  // while it is open
   bool isReading_ = false;
-  size_t listed_ = 0;  // the size of all entries so far, roughly
-  size_t kept_ = 0;    // the memory that `entries_` takes
-  Status end_;         // why there are no further entries
+  Status end_;  // why there are no further entries
   std::deque<DirectoryEntry> entries_;
   std::deque<PendingEntriesRequest> pending_;
 };

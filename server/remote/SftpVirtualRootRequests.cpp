@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/system/Paths.h"
@@ -177,7 +176,6 @@ void SftpVirtualRootConnection::ReadLink(const VString& path, PathCompletion don
   Submit(path, LastName::Itself, std::move(done), [this](const VString& there, auto answer) {
     channel_->ReadLink(there, [answer, channel = channel_](const SftpReport& report, auto target) {
       if (!target) return answer(ToStatus(report), {});
-      if (target->name.length() > PATH_MAX) return answer(Status(ENAMETOOLONG), {});
       answer({}, FromServerPath(*channel, target->name));
     });
   });

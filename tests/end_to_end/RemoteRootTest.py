@@ -494,32 +494,6 @@ class BehindFollowingServerTest(remote.RemoteTest):
         self.assertEqual(run("cat folder/file; ls", cwd=self.far), "text\nfolder\n")
 
 
-class BoundlessServer(LibraryServer):
-    """Its texts are longer than the packets that clients take: these then end their connection."""
-
-    class Files(asyncssh.SFTPServer):
-        def listdir(self, path):
-            return [asyncssh.SFTPName(name, "-", asyncssh.SFTPAttrs())
-                    for name in (b"file", 300_000 * b"x")]
-
-        def readlink(self, path):
-            return 300_000 * b"x"
-
-        def mkdir(self, path, attrs):
-            raise asyncssh.SFTPFailure("No. " + 300_000 * "x")
-
-
-class BehindBoundlessServerTest(remote.RemoteTest):
-    kind = BoundlessServer
-
-    def test_its_texts_have_bounds(self):
-        self.front(directory=self.far)
-        client = self.open_sftp()
-        self.assertEqual(client.listdir("/far"), ["file"])
-        self.assertRaisesRegex(OSError, "name too long", client.readlink, "/far/link")
-        self.assertRaisesRegex(OSError, "^No. x{10,1000}$", client.mkdir, "/far/new")
-
-
 class BehindLibraryServerTest(remote.RemoteTest):
     kind = LibraryServer
 

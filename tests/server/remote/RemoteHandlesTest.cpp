@@ -214,36 +214,29 @@ TEST_F(RemoteHandlesTest, AListingHasOnlyNamesAndAnEnd) {
   for (const std::string& name : Lines{"..", "../near", "..\\x", "", {"a\0b", 3}, "file"}) {
     names += Fields(name, "", 0);
   }
-  for (int batches = 0; !s.Next().empty() && batches < 1000; ++batches) {
-    s.Reply(SSH_FXP_NAME, batches == 0 ? names : Fields(0, false));
-  }
+  s.Next();
+  s.Reply(SSH_FXP_NAME, names);
+  s.Next();
+  s.Status(SSH_FX_EOF);
   Turn();
   EXPECT_EQ(listed, ".. file ");
-  EXPECT_EQ(end.GetId(), uint32_t{EIO});
+  EXPECT_EQ(end.GetId(), msg::NoMoreFiles);
   directory.Release();
   EXPECT_EQ(s.Next(), Fields(SSH_FXP_CLOSE, "h"));
 }
 
 TEST_F(RemoteHandlesTest, OfAListingLittleIsReadAhead) {
-  ScriptedSftp server{4, "", {.requestedVersion = "", .sendsOwnRequests = false}, &GetRemoteLoop()};
-  const auto directory = MakeObject<RemoteSftpDirectoryHandle>(
-      *files, *files->GetRoots()[0].backEnd, *server.channel, "d");
+  const auto directory =
+      MakeObject<RemoteSftpDirectoryHandle>(*files, *files->GetRoots()[0].backEnd, *s.channel, "d");
   directory->Open([](const Status&) {});
-  server.Next();
-  server.Reply(SSH_FXP_HANDLE, Fields("h"));
-  const std::string account(100'000, 'x');
-  const std::string entry =
-      Fields(2, "owned", sftp_attr::kOwnerGroup, uint8_t{1}, account, "group") +
-      Fields("name", sftp_attr::kAcl, uint8_t{1}, Fields(1, 0, 0, 0, account));
+  s.Next();
+  s.Reply(SSH_FXP_HANDLE, Fields("h"));
+  std::string names = Fields(300);
+  for (int i = 0; i < 300; ++i) names += Fields("name", "", 0);
+  directory->GetNextEntries(1, [](const Status&, const auto&) {});
   int batches = 0;
-  for (int taken = 1; taken <= 3; ++taken) {
-    directory->GetNextEntries(1, [](const Status&, const auto& entries) {
-      EXPECT_STREQ(entries.at(0).name.c_str(), "name");  // no account is that long
-    });
-    for (; !server.Next().empty() && batches < 1000; ++batches) server.Reply(SSH_FXP_NAME, entry);
-    Turn();
-    EXPECT_EQ(batches, taken + 2);
-  }
+  for (; !s.Next().empty() && batches < 1000; ++batches) s.Reply(SSH_FXP_NAME, names);
+  EXPECT_EQ(batches, 2);
 }
 
 TEST(StoredCredentials, AKeyAndItsPassphraseAreOfferedOnce) {
