@@ -146,9 +146,7 @@ void FtpCommandProcessor::ProcessMlst() {
 
 void FtpCommandProcessor::ProcessMff() {
   const auto facts = ParseFacts(argument_);
-  if (!facts || facts->present != (facts->valid & fact::kModifiable)) {
-    return Reply(msg::FtpFactsInvalid);
-  }
+  if (!facts) return Reply(msg::FtpFactsInvalid);
   ModifyFacts(*facts);
 }
 
@@ -157,7 +155,7 @@ void FtpCommandProcessor::ProcessMfmt() {
   const auto time = ParseFactTime(TakeUpTo(path, ' ').value_or(""));
   if (!time) return Reply(msg::FtpFactsInvalid);
   ParsedFacts facts;
-  facts.valid = fact::kModify;
+  facts.given = fact::kModify;
   facts.modifyTime = *time;
   facts.path = VString(path);
   ModifyFacts(facts);
@@ -165,9 +163,9 @@ void FtpCommandProcessor::ProcessMfmt() {
 
 void FtpCommandProcessor::ModifyFacts(const ParsedFacts& facts) {
   SftpAttrib attributes(kAttributeVersion);
-  if (facts.valid & fact::kModify) attributes.SetModifyTime(facts.modifyTime);
+  if (facts.given & fact::kModify) attributes.SetModifyTime(facts.modifyTime);
   if (facts.modifyTime.nanoseconds != 0) attributes.flags |= sftp_attr::kSubsecondTimes;
-  if (facts.valid & fact::kUnixMode) attributes.SetPermissions(facts.mode);
+  if (facts.given & fact::kUnixMode) attributes.SetPermissions(facts.mode);
 
   VirtualFileSystem& files = GetFiles();
   VString path = facts.path;
@@ -176,5 +174,5 @@ void FtpCommandProcessor::ModifyFacts(const ParsedFacts& facts) {
   if (status) status = file_calls::Stat(files, path, attributes);
   if (!status) return ReplyFailure(status, msg::FtpFactsNotModified);
   path = encoding_.ShowPath(path);
-  Reply(msg::FtpFactsModified, FormatFactEntry(facts.valid, attributes, path));
+  Reply(msg::FtpFactsModified, FormatFactEntry(facts.given, attributes, path));
 }

@@ -109,73 +109,20 @@ VString FormatFactEntry(uint32_t facts, const SftpAttrib& attributes, const VStr
 
 // ---- Reading. ----
 
-static bool ParseType(std::string_view value, ParsedFacts& facts) {
-  if (IsWord(value, "file")) {
-    facts.type = SftpFileType::Regular;
-  } else if (IsWord(value, "dir") || IsWord(value, "cdir") || IsWord(value, "pdir")) {
-    facts.type = SftpFileType::Directory;
-  } else if (BeginsWithWord(value, "OS.unix=") || BeginsWithWord(value, "OS.win32=")) {
-    TakeUpTo(value, '=');
-    const bool isLink = IsWord(value, "symlink") || BeginsWithWord(value, "slink:");
-    facts.type = isLink ? SftpFileType::SymbolicLink : SftpFileType::Unknown;
-    for (const auto& known : kUnixTypes) {
-      if (!isLink && IsWord(value, known.name)) facts.type = SftpFileType::Special;
-    }
-  } else {
-    return false;
+static bool ParseFact(std::string_view name, std::string_view value, ParsedFacts& facts) {
+  if (IsWord(name, "modify")) {
+    const auto time = ParseFactTime(value);
+    if (!time) return false;
+    facts.modifyTime = *time;
+    facts.given |= fact::kModify;
+    if (value.find('.') != value.npos) facts.given |= fact::kMilliseconds;
+    return true;
   }
-  return true;
-}
-
-static bool ParseSize(std::string_view value, ParsedFacts& facts) {
-  const auto size = ParseNumber(value);
-  facts.size = size.value_or(0);
-  return size.has_value();
-}
-
-static bool ParseModify(std::string_view value, ParsedFacts& facts) {
-  const auto time = ParseFactTime(value);
-  if (!time) return false;
-  facts.modifyTime = *time;
-  if (value.find('.') != value.npos) facts.valid |= fact::kMilliseconds;
-  return true;
-}
-
-static bool ParseMode(std::string_view value, ParsedFacts& facts) {
   const auto mode = ParseDigits(value, 8);
-  facts.mode = mode.value_or(0) & ALLPERMS;
-  return mode.has_value();
-}
-
-template <std::string ParsedFacts::*account>
-static bool ParseAccount(std::string_view value, ParsedFacts& facts) {
-  facts.*account = value;
+  if (!IsWord(name, "UNIX.mode") || !mode) return false;
+  facts.mode = *mode & ALLPERMS;
+  facts.given |= fact::kUnixMode;
   return true;
-}
-
-static void ParseFact(std::string_view name, std::string_view value, ParsedFacts& facts) {
-  static constexpr struct {
-    const char* name;
-    uint32_t flag;
-    bool (*parse)(std::string_view value, ParsedFacts& facts);
-  } kParsers[] = {
-      {"Type", fact::kType, ParseType},
-      {"Size", fact::kSize, ParseSize},
-      {"Sizd", fact::kSize, ParseSize},
-      {"Modify", fact::kModify, ParseModify},
-      {"UNIX.mode", fact::kUnixMode, ParseMode},
-      {"UNIX.owner", fact::kOwner, ParseAccount<&ParsedFacts::owner>},
-      {"UNIX.uid", fact::kOwner, ParseAccount<&ParsedFacts::owner>},
-      {"UNIX.group", fact::kGroup, ParseAccount<&ParsedFacts::group>},
-      {"UNIX.gid", fact::kGroup, ParseAccount<&ParsedFacts::group>},
-  };
-  for (const auto& parser : kParsers) {
-    if (!IsWord(name, parser.name)) continue;
-    facts.present |= parser.flag;
-    if (parser.parse(value, facts)) facts.valid |= parser.flag;
-    return;
-  }
-  facts.present |= fact::kOther;
 }
 
 std::optional<ParsedFacts> ParseFacts(std::string_view text) {
@@ -186,8 +133,7 @@ std::optional<ParsedFacts> ParseFacts(std::string_view text) {
   while (!list->empty()) {
     std::string_view value = TakeField(*list, ';');
     const auto name = TakeUpTo(value, '=');
-    if (!name || name->empty()) return {};
-    ParseFact(*name, value, facts);
+    if (!name || !ParseFact(*name, value, facts)) return {};
   }
   return facts;
 }

@@ -13,9 +13,6 @@ enum : uint32_t {
   kSize = 0x20,
   kModify = 0x40,
   kUnixMode = 0x100,
-  kOwner = 0x200,
-  kGroup = 0x400,
-  kOther = 0x800,
   kAllShown = kType | kSize | kModify | kUnixMode,
   kModifiable = kModify | kUnixMode,
   // No facts, but how they are written.
@@ -45,15 +42,12 @@ VString FormatFactEntry(uint32_t facts, const SSH2::SftpAttrib& attributes, cons
 std::string FormatFactTime(SSH2::SftpAttribTime time, bool withMilliseconds = false);
 std::optional<SSH2::SftpAttribTime> ParseFactTime(std::string_view text);
 
+// What the client wants to change.
 struct ParsedFacts {
-  uint32_t present = 0, valid = 0;
-  SSH2::SftpFileType type = SSH2::SftpFileType::NotSet;
-  uint64_t size = 0;
+  uint32_t given = 0;  // of kModifiable, with kMilliseconds if the time has them
   SSH2::SftpAttribTime modifyTime;
   uint32_t mode = 0;
-  std::string owner, group;
   VString path;
 };
-// Nothing when the text isn't made of facts, a blank and a path. A value that can't be read leaves
-// its fact present but not valid, as any unknown fact is.
+// Nothing unless the text is made of such facts, a blank and a path.
 std::optional<ParsedFacts> ParseFacts(std::string_view text);

@@ -62,17 +62,15 @@ TEST(DataAddress, IsParsedStrictly) {
 }
 
 TEST(Facts, AreParsed) {
-  const auto facts = ParseFacts(
-      "type=OS.unix=slink:/x;Sizd=12;Modify=19691231235959.25;UNIX.uid=ann;UNIX.mode=9;x=y a b");
+  const auto facts = ParseFacts("Modify=19691231235959.25;unix.mode=4640; a b");
   ASSERT_TRUE(facts);
-  EXPECT_EQ(facts->present & ~facts->valid, fact::kUnixMode | fact::kOther);
-  EXPECT_EQ(facts->type, SSH2::SftpFileType::SymbolicLink);
-  EXPECT_EQ(facts->size, 12u);
+  EXPECT_EQ(facts->given, fact::kModifiable | fact::kMilliseconds);
   EXPECT_EQ(facts->modifyTime, (SSH2::SftpAttribTime{-1, 250'000'000}));
-  EXPECT_EQ(facts->owner, "ann");
+  EXPECT_EQ(facts->mode, 04640u);
   EXPECT_EQ(facts->path, "a b");
 
-  for (const char* text : {"Size=1;", "Size;Type=file; a", "=1; a"}) {
+  for (const char* text : {"modify=20240201030405;", "modify;UNIX.mode=640; a", "=1; a",
+                           "UNIX.mode=9; a", "UNIX.mode=640;size=1; a"}) {
     EXPECT_FALSE(ParseFacts(text)) << text;
   }
   for (const char* text : {"2024020103040", "20240201030405.", "20240201030405.x", "20241301030405",
