@@ -108,10 +108,7 @@ void FtpCommandProcessor::Close() {
 // A transfer goes on until its data connection ends: small devices close both connections right
 // behind a file. Then the control connection is read again, and reports the same.
 void FtpCommandProcessor::OnClientLeft(SocketStatus status) {
-  if (data_.HasTransfer()) {
-    control_->Pause();
-    return connector_.OnClientLeft();
-  }
+  if (data_.HasTransfer()) return control_->Pause();
   if (status != 0) return control_->Close(status);
   control_->CloseWhenIdle(0);
 }
@@ -145,9 +142,8 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
 void FtpCommandProcessor::PutBack(const CommandLine& line) {
   control_->PutBack(line);
   if (IsWord(line.verb, "ABOR")) return data_.Abort();  // its end hands over what was put back
-  const bool isQuit = IsWord(line.verb, "QUIT");
-  hasQuit_ |= isQuit;
-  if (!isQuit && !IsWord(line.verb, "NOOP")) control_->Pause();  // what follows AUTH is no command
+  hasQuit_ |= IsWord(line.verb, "QUIT");
+  if (!IsWord(line.verb, "NOOP")) control_->Pause();  // what follows AUTH is no command
 }
 
 void FtpCommandProcessor::TakeCommand(const CommandLine& line) {

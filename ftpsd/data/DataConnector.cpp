@@ -63,14 +63,9 @@ void DataConnector::Await(Done done) {
   if (target_) Connect();
 }
 
-void DataConnector::LimitTime(uint32_t seconds) {
-  limit_.Set(seconds, [this] { Fail(msg::FtpDataConnectionFailed, ETIMEDOUT); });
-}
-
-// A connection that the client has made before may still be on its way.
-void DataConnector::OnClientLeft() {
-  constexpr uint32_t kSecondsToArrive = 5;
-  if (done_) LimitTime(kSecondsToArrive);
+void DataConnector::LimitTime() {
+  constexpr uint32_t kSecondsToConnect = 60;
+  limit_.Set(kSecondsToConnect, [this] { Fail(msg::FtpDataConnectionFailed, ETIMEDOUT); });
 }
 
 void DataConnector::Accept(SocketStatus status, ISocket* socket, IInternetAddress* local,

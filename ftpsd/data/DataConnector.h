@@ -30,7 +30,6 @@ class DataConnector final : private DataConnection::Maker {
   bool IsReady() const { return state_ == State::Ready; }
   // `done` is called once, unless Reset comes first.
   void Await(Done done);
-  void OnClientLeft();  // which makes no connection any more
   VUnknownPointer<DataConnection> Take();
 
   // Of the present connection, if the client has made it.
@@ -45,7 +44,7 @@ class DataConnector final : private DataConnection::Maker {
   void OnConnected(SocketStatus status) override;
   void Protect();
   void OnReady();
-  void LimitTime(uint32_t seconds = 60);
+  void LimitTime();
   void Fail(uint32_t reply, SocketStatus cause = 0);
 
   IFtpDataProcessorSink& sink_;

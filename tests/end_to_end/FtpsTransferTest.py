@@ -95,6 +95,7 @@ class FtpsTransferTest(ftps.FtpsTest):
         client = self.log_in()
         self.check_replies(client, ("EPSV", "229"), ("STOR file", "150"))
         self.assertEqual(self.read("file"), b"")
+        client.abort()
 
     def test_listing_that_is_cut_short(self):
         self.serve()
@@ -353,12 +354,7 @@ class FtpsTransferTest(ftps.FtpsTest):
             client.putcmd("QUIT")
             client.close()  # some don't wait for the replies
             self.assertTrue(b"".join(iter(lambda: data.recv(1 << 20), b"")) == contents)
-        client = self.log_in()
-        client.makepasv()
-        client.sock.sendall(b"STOR unsent\r\nQUIT\r\n")
-        client.getline()
-        client.close()  # so nobody will make the data connection
-        self.assertEqual(self.notes(), ["Download file", "Upload file", "UploadFailed unsent"])
+        self.assertEqual(self.notes(), ["Download file", "Upload file"])
 
     def test_upload_whose_close_fails(self):
         self.serve(self.note_triggers("Upload", "UploadFailed"))
