@@ -121,10 +121,8 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
   }
   isAdmitted_ = true;
   FireLoginTriggers();
-  CheckUserFilters();
-}
+  if (!AdmitUser()) return processor_->RequestClose();
 
-void FtpsClientSession::OnUserAllowed() {
   using Protocol = VirtualFileSystem::Protocol;
   const auto files = MakeObject<VirtualFileSystem>(
       *this, processor_->HasUsedTls() ? Protocol::Ftps : Protocol::Ftp);
@@ -142,10 +140,6 @@ void FtpsClientSession::OnUserAllowed() {
 void FtpsClientSession::RefuseLogin(const VReportMessageParams& status, uint32_t detail) {
   Logout();
   processor_->OnLoginComplete(status, VReportMessageParams(detail));
-}
-
-void FtpsClientSession::DisconnectFilteredUser(const VReportMessageParams&) {
-  processor_->RequestClose();
 }
 
 void FtpsClientSession::Logout() {

@@ -84,11 +84,10 @@ void HttpsClientSession::PasswordLogin(const VUnicodeString& name, const VString
   }
   SetSessionId(tokens_.NextSessionNumber());
   FireLoginTriggers();
-  onUserAllowed_ = [this, done = std::move(done)] {
-    RecordLoginSuccess("password");
-    done(Verdict::Accepted);
-  };
-  CheckUserFilters();
+  if (!AdmitUser()) return processor_->AbortResponse();
+  StartIdleTimer();  // the user may have another limit
+  RecordLoginSuccess("password");
+  done(Verdict::Accepted);
 }
 
 void HttpsClientSession::AttachLoggedOnUser(const SuperSession& login, VerdictCompletion done) {
@@ -108,8 +107,9 @@ void HttpsClientSession::AttachLoggedOnUser(const SuperSession& login, VerdictCo
     LogRefusal(result);
     return done(Verdict::Refused);
   }
-  onUserAllowed_ = [done = std::move(done)] { done(Verdict::Accepted); };
-  CheckUserFilters();
+  if (!AdmitUser()) return processor_->AbortResponse();
+  StartIdleTimer();
+  done(Verdict::Accepted);
 }
 
 void HttpsClientSession::LogRefusal(const LoginResult& result) const {
@@ -126,16 +126,6 @@ void HttpsClientSession::LogRefusal(const LoginResult& result) const {
     default:
       return Log(kTopic, msg::WebLoginDenied, GetUser()->GetDisplayName());
   }
-}
-
-void HttpsClientSession::OnUserAllowed() {
-  if (hasEnded_) return;  // while a name was looked up
-  StartIdleTimer();       // the user may have another limit
-  std::exchange(onUserAllowed_, nullptr)();
-}
-
-void HttpsClientSession::DisconnectFilteredUser(const VReportMessageParams&) {
-  if (!hasEnded_) processor_->AbortResponse();
 }
 
 void HttpsClientSession::ClearLoggedOn() {
@@ -177,7 +167,6 @@ void HttpsClientSession::EndSession() {
 }
 
 void HttpsClientSession::Shutdown() {
-  onUserAllowed_ = nullptr;
   processor_.reset();
   CommonClientSession::Shutdown();
 }

@@ -27,11 +27,9 @@ class HttpsClientSession final : public CommonClientSession, private IHttpProces
  private:
   // CommonClientSession
   void StartProtocol() override;
-  void OnUserAllowed() override;
   void EndSession() override;
   void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
   void EndForLogging() override;
-  void DisconnectFilteredUser(const VReportMessageParams& message) override;
   uint64_t GetIdleSeconds() const override { return processor_->GetIdleSeconds(); }
   IdleLimit GetIdleLimit() const override;
 
@@ -55,5 +53,4 @@ class HttpsClientSession final : public CommonClientSession, private IHttpProces
   std::optional<HttpProcessor::Tls> tls_;
   std::unique_ptr<HttpProcessor> processor_;  // from Start to Shutdown
   bool hasEnded_ = false;
-  std::function<void()> onUserAllowed_;  // set while the user's filters are checked
 };

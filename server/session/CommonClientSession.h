@@ -65,13 +65,10 @@ class CommonClientSession : public VUnknown<IClientSession> {
  protected:
   // ---- Hooks for a daemon's session class. ----
   virtual void StartProtocol() = 0;     // the client may connect
-  virtual void OnUserAllowed() = 0;     // the outcome of CheckUserFilters
   virtual void EndSession() = 0;        // closes the socket without a reply
   virtual void EndSessionAfterDelay();  // the same, and the process stays for a second
   // Refuses a connection whose protocol has not started.
   virtual void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) = 0;
-  // The user's own filters refuse the connection; `message` has been logged. Calls Terminate.
-  virtual void DisconnectFilteredUser(const VReportMessageParams& message);
   virtual void EndForLogging();  // the client has caused too many records without a log-in
   virtual uint64_t GetIdleSeconds() const = 0;
   struct IdleLimit {
@@ -122,9 +119,8 @@ class CommonClientSession : public VUnknown<IClientSession> {
   // Counts this process for the user until LogOff. False, with the message, at his limit.
   bool CountUserConnection(VReportMessageParams& refusal);
   void UncountUserConnection();
-  // Checks the connection against the user's own filters, which may have to wait for a name
-  // look-up, and then calls OnUserAllowed or DisconnectFilteredUser.
-  void CheckUserFilters();
+  // False if the user's own filters refuse the client, which has been logged: the session must end.
+  bool AdmitUser();
   void FireLoginTriggers();
   void FireLogoutTriggers();
   bool HasUserSubconfiguration() const { return userSettings_ != nullptr; }
@@ -159,8 +155,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void RejectForLookup(const IReportMessageParams& status);
   void CloseConnection();
   void AdmitConnection();
-  void AdmitUser();
-  void RefuseFilteredUser();
   bool IsUserFiltered();
   LoginOutcome FindRefusal(const LoginService& service);  // of the named user by a rule, if any
   LoginResult CheckNamedUser(const char* method, const LoginService& service);
@@ -190,8 +184,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   std::optional<NameLookup> clientName_;  // the reverse look-up's answer, not confirmed
 
   // The log-in.
-  bool isNameUnknown_ = false;   // the client's name, which the user's filters need
-  bool isCheckingUser_ = false;  // CheckUserFilters has not decided yet
+  bool isNameUnknown_ = false;  // the client's name, which the user's filters need
   bool isUserCounted_ = false;
   LoginFailures failedLogins_;
   bool isLoginAdopted_ = false;

@@ -28,9 +28,8 @@ void CommonClientSession::CheckConnectionAllowed() {
     Log(topic::kConnection, msg::ConnectionFiltered, GetClientAddressText(),
         std::to_string(decision.position));
   } else if (GetServer()->CheckDenyHosts(*this, host_)) {
-    return isCheckingUser_ ? AdmitUser() : AdmitConnection();
+    return AdmitConnection();
   }
-  if (isCheckingUser_) return RefuseFilteredUser();
   EndSessionAfterDelay();
 }
 
@@ -58,51 +57,28 @@ bool CommonClientSession::IsUserBarred() {
   return user_->Exists() && (IsUserFiltered() || !user_->CheckLoginRight(*this, refusal));
 }
 
-void CommonClientSession::CheckUserFilters() {
-  isCheckingUser_ = true;
-  if (HasUserSubconfiguration()) return CheckConnectionAllowed();
-  AdmitUser();
-}
-
 void CommonClientSession::AdmitConnection() {
   if (!socket_) return;  // the session has ended while a name was looked up
   Log(topic::kConnection, msg::ConnectionAccepted, client_->ToString(/*withPort=*/true));
   StartProtocol();
 }
 
-void CommonClientSession::AdmitUser() {
-  isCheckingUser_ = false;
+bool CommonClientSession::AdmitUser() {
+  if (IsUserFiltered()) return false;
   GetServer()->NoteLogin();
   SetProcessTitle(VString(user_->GetDisplayName()).c_str());
   if (adoptedUmask_) user_->SettleUmask(*this, adoptedUmask_);
-  OnUserAllowed();
-}
-
-void CommonClientSession::RefuseFilteredUser() {
-  isCheckingUser_ = false;
-  const VReportMessageParams message = MakeSessionMessage(*this, msg::FilteredBySubconfiguration);
-  Log(topic::kAuthentication, message);
-  DisconnectFilteredUser(message);
-}
-
-void CommonClientSession::DisconnectFilteredUser(const VReportMessageParams& message) {
-  Terminate(message);
+  return true;
 }
 
 void CommonClientSession::LookUpClientName() {
   const auto self = VUnknownPointer<CommonClientSession>::Retain(this);
-  // An answer is stale if the filters of a user needed it, and that user has logged off meanwhile.
-  const auto isStale = [this, wasCheckingUser = isCheckingUser_] {
-    return wasCheckingUser && !isCheckingUser_;
-  };
-  const auto confirm = [self, isStale](const IReportMessageParams& status,
-                                       const HostnameResolution& client) {
-    if (isStale()) return;
+  const auto confirm = [self](const IReportMessageParams& status,
+                              const HostnameResolution& client) {
     if (HasNoName(status)) return self->TakeClientName({{}, {}, {}, /*isNameless=*/true});
     if (status.GetMessageId() != 0) return self->RejectForLookup(status);
-    const auto decide = [self, isStale, client](const IReportMessageParams& status,
-                                                const HostnameResolution& found, bool leadsBack) {
-      if (isStale()) return;
+    const auto decide = [self, client](const IReportMessageParams& status,
+                                       const HostnameResolution& found, bool leadsBack) {
       if (status.GetMessageId() != 0) return self->RejectForLookup(status);
       if (!leadsBack) return self->RejectForSpoofing(found.name);
       self->TakeClientName(client);
@@ -150,6 +126,5 @@ void CommonClientSession::EndSessionAfterDelay() {
 }
 
 void CommonClientSession::CloseConnection() {
-  if (isCheckingUser_) return RefuseFilteredUser();
   DisconnectWithReason(0, MakeSessionMessage(*this, msg::SessionClosed));
 }

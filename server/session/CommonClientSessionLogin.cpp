@@ -100,7 +100,6 @@ void CommonClientSession::LogOff() {
   UncountUserConnection();
   user_->LogOff();
   DropUserSubconfiguration();
-  isCheckingUser_ = false;
   isLoginAdopted_ = false;
   adoptedUmask_.reset();
   bandwidth_.Release();

@@ -101,18 +101,16 @@ void ClientSessionUnix::OnConnected() {
   if (const auto throttle = CreateThrottle(nullptr)) transport_->WrapSocket(throttle.Get());
   StartKeepAliveTimer();
 
-  // The filters of the user's sub-configuration may have to wait for the name of the client's
-  // address.
-  GetConnectionService()->HoldRequests();
+  SSH2::IPacketPump& pump = transport_->GetPacketPump();
   VReportMessageParams refusal;
-  if (CountUserConnection(refusal)) return CheckUserFilters();
-  transport_->GetPacketPump().Disconnect(DisconnectReason::TooManyConnections, refusal);
-}
-
-void ClientSessionUnix::OnUserAllowed() {
-  if (!transport_) return;  // the client left while its name was looked up
+  if (!CountUserConnection(refusal)) {
+    return pump.Disconnect(DisconnectReason::TooManyConnections, refusal);
+  }
+  if (!AdmitUser()) {
+    return pump.Disconnect(DisconnectReason::HostNotAllowed,
+                           MakeSessionMessage(*this, msg::FilteredBySubconfiguration));
+  }
   TellAddressesToPrograms();
-  GetConnectionService()->ReleaseRequests();
 }
 
 void ClientSessionUnix::TellAddressesToPrograms() {
@@ -236,10 +234,6 @@ void ClientSessionUnix::DisconnectWithReason(uint32_t reason, const VReportMessa
 void ClientSessionUnix::Terminate(const VReportMessageParams& reason) {
   if (GetSocket()) return EndSession();  // the client has heard nothing of us yet
   if (transport_) transport_->GetPacketPump().Disconnect(DisconnectReason::ByApplication, reason);
-}
-
-void ClientSessionUnix::DisconnectFilteredUser(const VReportMessageParams& message) {
-  if (transport_) transport_->GetPacketPump().Disconnect(DisconnectReason::HostNotAllowed, message);
 }
 
 void ClientSessionUnix::EndSession() {

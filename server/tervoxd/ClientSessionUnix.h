@@ -36,10 +36,8 @@ class ClientSessionUnix final : public CommonClientSession,
  private:
   // CommonClientSession
   void StartProtocol() override;
-  void OnUserAllowed() override;
   void EndSession() override;
   void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
-  void DisconnectFilteredUser(const VReportMessageParams& message) override;
   uint64_t GetIdleSeconds() const override;
   IdleLimit GetIdleLimit() const override;
   void StartRekeyTimer();

@@ -11,16 +11,8 @@
 
 namespace SSH2 {
 
-// What a peer may pile up before its connection is allowed: some thousand ordinary requests.
-static constexpr size_t kLargestHeldSize = 1 << 20;
-
 // A channel takes memory before it carries anything. Few users ever need a hundred.
 static constexpr size_t kMostPeerChannels = 1024;
-
-static size_t GetHeldSize(const SSHPacket& packet) {
-  constexpr size_t kOverhead = 256;
-  return packet.GetLength() + kOverhead;
-}
 
 // ---- Registries. ----
 
@@ -53,14 +45,10 @@ bool ConnectionService::OnPacket(SSHPacket& packet) {
   }
   switch (number) {
     case SSH_MSG_GLOBAL_REQUEST:
+      OnGlobalRequest(packet);
+      return true;
     case SSH_MSG_CHANNEL_OPEN:
-      if (isHolding_) {
-        Hold(packet);
-      } else if (number == SSH_MSG_CHANNEL_OPEN) {
-        OnChannelOpen(packet);
-      } else {
-        OnGlobalRequest(packet);
-      }
+      OnChannelOpen(packet);
       return true;
     case SSH_MSG_REQUEST_SUCCESS:
     case SSH_MSG_REQUEST_FAILURE:
@@ -68,30 +56,6 @@ bool ConnectionService::OnPacket(SSHPacket& packet) {
       return true;
     default:
       return false;
-  }
-}
-
-void ConnectionService::Hold(const SSHPacket& packet) {
-  heldSize_ += GetHeldSize(packet);
-  if (heldSize_ > kLargestHeldSize) {
-    return pump_.Disconnect(DisconnectReason::ByApplication,
-                            VReportMessageParams(msg::TooManyEarlyRequests));
-  }
-  held_.push_back(MakeObject<SSHPacket>(packet));
-}
-
-void ConnectionService::ReleaseRequests() {
-  const auto self = VUnknownPointer<ConnectionService>::Retain(this);
-  isHolding_ = false;
-  while (!isHolding_ && !held_.empty()) {
-    const SSHPacketPointer packet = std::move(held_.front());
-    held_.pop_front();
-    heldSize_ -= GetHeldSize(*packet);
-    try {
-      OnPacket(*packet);
-    } catch (const SSHPacketError&) {
-      pump_.OnInvalidPacket(*packet);
-    }
   }
 }
 
@@ -246,7 +210,6 @@ bool ConnectionService::IsIdle() {
 void ConnectionService::OnTransportClosed(const IReportMessageParams& error) {
   const auto self = VUnknownPointer<ConnectionService>::Retain(this);
   isClosed_ = true;
-  held_.clear();
 
   const VReportMessageParams reason = DescribeLoss(error);
   for (const auto& channel : GetProcessors()) channel->Abort(reason);

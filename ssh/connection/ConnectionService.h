@@ -40,11 +40,6 @@ class ConnectionService final : public ChannelService {
   explicit ConnectionService(IPacketPump& pump);
   ~ConnectionService() override;
 
-  // Queues the peer's channel opens and global requests until ReleaseRequests. For a server that
-  // hasn't yet decided whether to allow the connection.
-  void HoldRequests() { isHolding_ = true; }
-  void ReleaseRequests();
-
   // `request` is the whole message. Pass a sink exactly when it wants a reply. No program calls
   // this yet.
   void SendGlobalRequest(const SSHPacketPointer& request, IGlobalRequestSink* sink,
@@ -77,7 +72,6 @@ class ConnectionService final : public ChannelService {
   uint32_t AddChannel(ChannelProcessor& channel, bool isFromPeer);
   void RemoveChannel(uint32_t number);
 
-  void Hold(const SSHPacket& packet);
   void OnGlobalRequest(SSHPacket& request);
   void OnReply(SSHPacket& reply);
   void OnChannelOpen(SSHPacket& open);
@@ -90,9 +84,6 @@ class ConnectionService final : public ChannelService {
   IPacketPump& pump_;
   std::vector<Place> places_;
   std::deque<AwaitedReply> awaitedReplies_;
-  bool isHolding_ = false;
-  std::deque<SSHPacketPointer> held_;
-  size_t heldSize_ = 0;
   bool isStopping_ = false;
   bool isClosed_ = false;
 };

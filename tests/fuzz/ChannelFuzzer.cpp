@@ -83,15 +83,11 @@ void Control(FakeConnection& connection, uint8_t command) {
       return channel->SendPacket(open);
     }
     case 1:
-      return connection.service->HoldRequests();
-    case 2:
-      return connection.service->ReleaseRequests();
-    case 3:
       connection.isStuck = true;
       return;
-    case 4:
+    case 2:
       return connection.Unstick();
-    case 5:
+    case 3:
       connection.service->IsIdle();
   }
 }

@@ -16,7 +16,8 @@
 #include "tests/support/FakeUser.h"
 
 // Tells the client the number of its process and how many connections there are, and after a second
-// that it still is there. It logs in by sending anything. The session ends when the client hangs up.
+// that it still is there. It logs in by sending anything. The session ends when the client hangs
+// up.
 class GreetingSession final : public CommonClientSession {
  public:
   GreetingSession()
@@ -37,7 +38,7 @@ class GreetingSession final : public CommonClientSession {
     void OnRead(void*, SocketStatus status, IBuffer* data) override {
       if (status != 0 || data->GetDataLength() == 0) return session.EndSession();
       const std::string_view text(static_cast<const char*>(data->GetData()), data->GetDataLength());
-      session.CheckUserFilters();
+      if (session.AdmitUser()) session.Say("logged in\n");
       session.GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
     }
     void OnWrite(void*, SocketStatus, IBuffer*, uint64_t) override {
@@ -60,7 +61,6 @@ class GreetingSession final : public CommonClientSession {
     GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
     timer_.Set(1, [this] { Say("still here\n"); });
   }
-  void OnUserAllowed() override { Say("logged in\n"); }
   void EndSession() override {
     if (!GetSocket()) return;
     timer_.Cancel();

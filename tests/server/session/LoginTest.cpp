@@ -100,7 +100,7 @@ TEST_F(LoginTest, AnAdoptedLoginBringsItsUmaskAndNumber) {
   Connect("");
   ASSERT_EQ(session_->AdoptLogin(Name(bob_), 007, service_).outcome, LoginOutcome::Allowed);
   session_->SetSessionId(4711);
-  session_->CheckUserFilters();
+  EXPECT_TRUE(session_->AdmitUser());
   EXPECT_EQ(session_->GetUser()->GetUmask(), 007u);
   EXPECT_EQ(session_->GetUser()->GetSessionId(), 4711u);
   session_->LogOff();

@@ -118,8 +118,8 @@ class TestSession final : public CommonClientSession {
     return events;
   }
 
+  using CommonClientSession::AdmitUser;
   using CommonClientSession::AdoptLogin;
-  using CommonClientSession::CheckUserFilters;
   using CommonClientSession::CountUserConnection;
   using CommonClientSession::GetClientHostName;
   using CommonClientSession::GetDebugLevel;
@@ -140,7 +140,6 @@ class TestSession final : public CommonClientSession {
 
  private:
   void StartProtocol() override { events += "started"; }
-  void OnUserAllowed() override { events += "allowed"; }
   void EndSession() override { events += "ended"; }
   void EndSessionAfterDelay() override { events += "refused"; }
   void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override {

@@ -382,29 +382,6 @@ TEST(ConnectionService, ExchangesGlobalRequests) {
   EXPECT_EQ(listener->heard, (Lines{"failure 1", "success 2", "lost 3"}));
 }
 
-TEST(ConnectionService, HoldsRequestsUntilTheConnectionIsAllowed) {
-  Session session;
-  FakeConnection& connection = session.connection;
-  connection.service->HoldRequests();
-  connection.Receive(SSH_MSG_GLOBAL_REQUEST, "first", true);
-  session.OpenFromPeer();
-  connection.Receive(SSH_MSG_GLOBAL_REQUEST, "second", true);
-  EXPECT_EQ(connection.TakeSent(), Lines());
-  connection.service->ReleaseRequests();
-  EXPECT_EQ(connection.TakeSent(),
-            (Lines{"global failure", "confirm 7 0 1000 500", "global failure"}));
-
-  connection.service->HoldRequests();
-  connection.Receive(SSH_MSG_CHANNEL_OPEN, "test");  // malformed
-  connection.service->ReleaseRequests();
-  EXPECT_EQ(connection.disconnected, msg::PacketInvalid);
-
-  connection.service->HoldRequests();
-  const std::string large(30'000, 'x');
-  for (int i = 0; i < 50; ++i) connection.Receive(SSH_MSG_GLOBAL_REQUEST, large, true);
-  EXPECT_EQ(connection.disconnected, msg::TooManyEarlyRequests);
-}
-
 TEST(ConnectionService, EndsWithItsLastChannel) {
   Session session;
   FakeConnection& connection = session.connection;
