@@ -22,5 +22,5 @@ class RemoteRootLog {
   const uint16_t port_;
   bool isTried_ = false;
   VUnknownPointer<LogFileDestination> files_;
-  mutable LogAllowance allowance_;  // of the files
+  mutable LogAllowance allowance_{2'000'000};  // of the files
 };

@@ -11,10 +11,9 @@ size_t LogAllowance::GetSize(const VLogEvent& event) {
 
 bool LogAllowance::Admits(const VLogEvent& event, const VUnicodeString& owner,
                           const std::function<void(const VReportMessageParams&)>& warn) {
-  constexpr size_t kShare = 2'000'000;
   constexpr VFileTime kMinutes = 10;
-  if (VGetElapsedSince(begin_) >= kMinutes * 60 * kFileTimeSecond) *this = LogAllowance();
-  if (size_ < kShare) {
+  if (VGetElapsedSince(begin_) >= kMinutes * 60 * kFileTimeSecond) *this = LogAllowance(share_);
+  if (size_ < share_) {
     size_ += GetSize(event);
     return true;
   }

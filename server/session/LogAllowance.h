@@ -5,10 +5,12 @@
 #include "Library/VUtils/log/VLogEvent.h"
 #include "Library/VUtils/system/MonotonicClock.h"
 
-// Keeps a client from filling the disk through the log: a process writes at most 2 MB in ten
-// minutes of the records that the client causes, and leaves out the others.
+// Keeps a client from filling the disk through the log: of the records that the client causes, a
+// process writes at most `share` bytes in ten minutes, and leaves out the others.
 class LogAllowance {
  public:
+  explicit LogAllowance(size_t share) : share_(share) {}
+
   // Whether the record is to be written. `warn` is called once, with a message that further ones of
   // the user `owner` are left out.
   bool Admits(const VLogEvent& event, const VUnicodeString& owner,
@@ -16,6 +18,7 @@ class LogAllowance {
   static size_t GetSize(const VLogEvent& event);
 
  private:
+  size_t share_;
   VFileTime begin_ = VGetMonotonicTime();
   size_t size_ = 0;
   bool isUsedUp_ = false;

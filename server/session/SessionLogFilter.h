@@ -24,5 +24,5 @@ class SessionLogFilter final : public IReportFilter {
   const IClientSession& session_;
   std::function<void()> onTooMuch_;
   size_t sizeWithoutLogin_ = 0;
-  LogAllowance allowance_;
+  LogAllowance allowance_{20'000'000};  // the replies to 50,000 uploads over FTPS
 };

@@ -36,7 +36,7 @@ class SessionLogFilterTest : public SessionTest {
   size_t Flood(int32_t topic) {
     log_->texts.clear();
     const std::wstring text(900, L'x');
-    for (int i = 0; i < 10'000; ++i) session_->Log(topic, msg::ConnectionFiltered, text, L"1");
+    for (int i = 0; i < 30'000; ++i) session_->Log(topic, msg::ConnectionFiltered, text, L"1");
     return log_->texts.size();
   }
 
@@ -54,7 +54,7 @@ TEST_F(SessionLogFilterTest, AConnectionThatLogsMuchWithoutALoginEnds) {
 TEST_F(SessionLogFilterTest, WhatUsersDoWithFilesIsWrittenAndNotWhatTheyTry) {
   TestClock clock(VGetMonotonicTime());
   static_cast<Visitor&>(*session_->GetUser()).isLoggedIn = true;
-  EXPECT_LT(Flood(topic::kFiles), 5'000u);
+  EXPECT_LT(Flood(topic::kFiles), 25'000u);
   EXPECT_EQ(Count("eve causes too many log records"), 1u);
   EXPECT_EQ(Flood(topic::kConnection) + Flood(topic::kAuthentication), 0u);
 
