@@ -99,8 +99,8 @@ class CommonClientSession : public VUnknown<IClientSession> {
   // Logs in the user of NameUser, whom `method` has authenticated: sub-configuration, account
   // checks, PAM session, the service's access right. After a refusal the user is logged off.
   LoginResult LogIn(const char* method, const LoginService& service);
-  // NameUser, the check of the password, LogIn. Where "Deny Root" applies, root's password is
-  // always wrong. Every refusal takes as long as that of a wrong password.
+  // NameUser, the rules that refuse the user whatever the password is, the check of the password,
+  // LogIn. Every refusal takes as long as that of a wrong password.
   LoginResult LogInWithPassword(const VUnicodeString& name, const VString& password,
                                 const LoginService& service);
   // NameUser and LogIn for a user whom another process has authenticated. That process may have
@@ -156,7 +156,8 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void CloseConnection();
   void AdmitConnection();
   bool IsUserFiltered();
-  LoginOutcome FindRefusal(const LoginService& service);  // of the named user by a rule, if any
+  // Whether a rule refuses the named user, whatever the password is.
+  LoginOutcome FindRefusal(const LoginService& service);
   LoginResult CheckNamedUser(const char* method, const LoginService& service);
   bool IsTrusted() const;  // whether the client's failures aren't counted
 

@@ -49,7 +49,8 @@ LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginS
 
 LoginOutcome CommonClientSession::FindRefusal(const LoginService& service) {
   if (!ApplyUserSubconfiguration()) return LoginOutcome::NotConfigured;
-  if (IsUserBarred()) return LoginOutcome::LoginDenied;
+  VReportMessageParams logged;
+  if (!user_->CheckRootLogon(*this, logged) || IsUserBarred()) return LoginOutcome::LoginDenied;
   return user_->Exists() && !HasRight(service.right) ? LoginOutcome::ServiceDenied
                                                      : LoginOutcome::Allowed;
 }
@@ -64,20 +65,19 @@ LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
     LogOff();
     return {LoginOutcome::Unavailable, VReportMessageParams(msg::LoginsDisabled)};
   }
-  if (!user_->CheckRootLogon(*this, report)) {
-    user_->DelayRefusal(service.pamService);
-  } else if (const LoginOutcome refusal = FindRefusal(service); refusal != LoginOutcome::Allowed) {
+  if (const LoginOutcome refusal = FindRefusal(service); refusal != LoginOutcome::Allowed) {
     user_->DelayRefusal(service.pamService);
     LogOff();
     return {refusal};
-  } else if (user_->Authenticate(password, service.pamService)) {
-    const LoginResult result = LogIn("password", service);
-    if (result.outcome != LoginOutcome::Allowed) user_->DelayRefusal(service.pamService);
-    return result;
   }
-  user_->LogAuthenticationRejected(*this, "password");
-  LogOff();
-  return {LoginOutcome::WrongPassword};
+  if (!user_->Authenticate(password, service.pamService)) {
+    user_->LogAuthenticationRejected(*this, "password");
+    LogOff();
+    return {LoginOutcome::WrongPassword};
+  }
+  const LoginResult result = LogIn("password", service);
+  if (result.outcome != LoginOutcome::Allowed) user_->DelayRefusal(service.pamService);
+  return result;
 }
 
 LoginResult CommonClientSession::AdoptLogin(const VUnicodeString& name, std::optional<mode_t> umask,
