@@ -41,8 +41,7 @@ static void AddEntry(const FtpsListenAddress& address, bool isImplicit,
     PrepareSslServer(*info->certificate, info->GetControlTlsFlags());
     PrepareSslServer(*info->certificate, info->GetDataTlsFlags());
   }
-  entries.push_back(
-      {VString(address.address), info, /*servesOneSidedClients=*/!isImplicit, isUsable});
+  entries.push_back({VString(address.address), info, isUsable});
 }
 
 std::vector<ListenEntry> FtpSslServerUnix::GetListenEntries(const KovelConfig& config) {
@@ -54,11 +53,6 @@ std::vector<ListenEntry> FtpSslServerUnix::GetListenEntries(const KovelConfig& c
     AddEntry(address, /*isImplicit=*/false, entries);
   }
   return entries;
-}
-
-VString FtpSslServerUnix::GetGreeting(const ListenEntry& entry) const {
-  const auto& info = *static_cast<const FtpsListenSocketInfo*>(entry.context.get());
-  return info.isImplicit ? VString() : VString(ClientEncoding().FormatReply(GetFtpGreeting()));
 }
 
 VUnknownPointer<CommonClientSession> FtpSslServerUnix::CreateClientSession(

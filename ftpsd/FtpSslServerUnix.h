@@ -16,7 +16,6 @@ class FtpSslServerUnix final : public VServerUnix {
   uint32_t PrepareDaemon() override;
   void OnSettingsApplied() override { ReportNormalMode(); }
   std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) override;
-  VString GetGreeting(const ListenEntry& entry) const override;
   void OnReloaded() override { RefreshListenSockets(); }
   VUnknownPointer<CommonClientSession> CreateClientSession(
       const VReportMessageParams& refusal) override;

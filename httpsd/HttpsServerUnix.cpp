@@ -92,8 +92,7 @@ std::vector<ListenEntry> HttpsServerUnix::GetListenEntries(const KovelConfig& co
   std::vector<ListenEntry> entries;
   const auto add = [&entries](const ListenAddress& where, const HttpListenEntry& what,
                               bool isUsable = true) {
-    entries.push_back({VString(where.address), std::make_shared<HttpListenEntry>(what),
-                       /*servesOneSidedClients=*/!what.isTls, isUsable});
+    entries.push_back({VString(where.address), std::make_shared<HttpListenEntry>(what), isUsable});
   };
   for (const ListenAddress& address : config.HTTPSListenAddresses.GetValue()) {
     CertificatePointer certificate;

@@ -22,13 +22,6 @@ FtpCommandProcessor::FtpCommandProcessor(ISocket& socket, const FtpsListenSocket
       connector_(*this, session, settings.encryption == EncryptionLevel::All),
       data_(*this, connector_, activity_) {}
 
-VReportMessageParams GetFtpGreeting() {
-  const VUnicodeString configured = GetServerConfig()->FTPSIdentVersion;
-  if (!configured.IsEmpty())
-    return VReportMessageParams(msg::FtpConfiguredGreeting).With(configured);
-  return VReportMessageParams(msg::FtpGreeting).With(FormatVersionText(kProductVersion));
-}
-
 // ---- The connection. ----
 
 void FtpCommandProcessor::Start(bool isRefused) {
@@ -50,7 +43,10 @@ void FtpCommandProcessor::SendGreeting() {
     Reply(msg::FtpServiceNotAvailable);
     return RequestClose();
   }
-  SendReply(GetFtpGreeting());
+  const VUnicodeString version = GetServerConfig()->FTPSIdentVersion;
+  SendReply(version.IsEmpty()
+                ? VReportMessageParams(msg::FtpGreeting).With(FormatVersionText(kProductVersion))
+                : VReportMessageParams(msg::FtpConfiguredGreeting).With(version));
   control_->Resume();
 }
 

@@ -8,8 +8,6 @@
 #include "ftpsd/protocol/ClientEncoding.h"
 #include "ftpsd/protocol/Facts.h"
 
-VReportMessageParams GetFtpGreeting();  // the reply that every connection begins with
-
 // Speaks FTP on one control connection: looks each command up in the table, checks that the client
 // may give it, and runs its handler, which replies. One command runs at a time: those that come
 // during a transfer wait for its end, but for ABOR, which ends it. Every reply is logged.

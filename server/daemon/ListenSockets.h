@@ -10,9 +10,6 @@
 struct ListenEntry {
   VString address;                  // numeric, with its port
   std::shared_ptr<void> context{};  // released when the address is no longer listened on
-  // Without TLS a client may send all its requests, close its sending side, and wait for the
-  // answers.
-  bool servesOneSidedClients = false;
   // An address that isn't usable is not opened. If it is open already, its settings stay.
   bool isUsable = true;
 };

@@ -73,9 +73,6 @@ class VServer : public VUnknown<Interface::VServer> {
   virtual bool IsConnectionLimitReached(size_t connections) const;
 
   KovelConfig& GetOwnConfig() { return *config_; }
-  // By the server's own filters and denied hosts, without a look-up of the client's name.
-  bool IsHostAllowed(const ResolvedHost& host, IReportMessageParams& refusal);
-  FilterAnswer JudgeClient(IInternetAddress& client);
   void ReportNormalMode() const;  // for protocols that could be barred by a FIPS mode
 
   // Brings the sockets in line with GetListenEntries. Returns 0, or a message when none is open.

@@ -64,18 +64,6 @@ void VServer::ResolveAccessLists() {  // in the session's process
   config_->ResolveAccessLists(AccessControlList::Scope::LogIn, ignored);
 }
 
-bool VServer::IsHostAllowed(const ResolvedHost& host, IReportMessageParams& refusal) {
-  return denyHosts_.IsHostAllowed(host, config_->DenyHostUnbanTime, refusal,
-                                  connectionFilters_.IsTrustedAddress(host, 0));
-}
-
-FilterAnswer VServer::JudgeClient(IInternetAddress& client) {
-  const ResolvedHost host{{}, {AddressPointer::Retain(&client)}, {}};
-  VReportMessageParams ignored;
-  return !IsHostAllowed(host, ignored) ? FilterAnswer::Denied
-                                       : connectionFilters_.Check(host, 0).answer;
-}
-
 bool VServer::IsConnectionLimitReached(size_t connections) const {
   const size_t limit = config_->MaximumTotalConnections;
   return limit != 0 && connections >= limit;
@@ -88,7 +76,10 @@ bool VServer::CheckDenyHosts(const IClientSession& session, const ResolvedHost& 
     denyHosts_.Load(path);
   }
   VReportMessageParams refusal;
-  if (IsHostAllowed(client, refusal)) return true;
+  if (denyHosts_.IsHostAllowed(client, config_->DenyHostUnbanTime, refusal,
+                               connectionFilters_.IsTrustedAddress(client, 0))) {
+    return true;
+  }
   session.InsertSessionId(refusal);
   refusal.With(session.GetClientAddressText()).With(config_->DenyHostsFile->c_str());
   LogForSession(session, topic::kDebug, refusal);

@@ -14,7 +14,6 @@
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/net/InternetAddress.h"
 #include "server/daemon/DaemonMessages.h"
-#include "server/daemon/DepartedClient.h"
 #include "server/daemon/ProcessIdentity.h"
 #include "server/daemon/Signals.h"
 #include "server/interfaces/ServerMessages.h"
@@ -241,7 +240,6 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
 
   const ListenEntry* const entry = listenSockets_.FindEntry(context);
   if (!entry) return socket->Close();
-  if (HasClientLeft(*socket, *entry)) return Dismiss(*entry, *socket, local, *client);
   VReportMessageParams refusal;
   if (!AdmitConnection(refusal, local, client)) return socket->Close();
   const bool isRefused = refusal.GetMessageId() != 0;
@@ -256,15 +254,6 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   session_ = CreateClientSession(refusal);
   session_->Start(settings.get(), socket, local, client);
   session_->CheckConnectionAllowed();
-}
-
-void VServerUnix::Dismiss(const ListenEntry& entry, ISocket& socket, IInternetAddress* local,
-                          IInternetAddress& client) {
-  VReportMessageParams message(msg::ClientLeftEarly);
-  LogConnection(message.With(client.ToString(/*withPort=*/true)), local, &client);
-  VServer::RefreshFilters();
-  const bool isAllowed = JudgeClient(client) == FilterAnswer::Allowed;
-  DismissClient(socket, isAllowed ? GetGreeting(entry) : VString());
 }
 
 // False: the connection is closed without a word. With a message in `refusal` a session is made

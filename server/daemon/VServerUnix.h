@@ -44,8 +44,6 @@ class VServerUnix : public VServer {
   // for the client: hand it to the session's SetRefusal.
   virtual VUnknownPointer<CommonClientSession> CreateClientSession(
       const VReportMessageParams& refusal) = 0;
-  // The first line that a client gets. If it has closed its side by then, it gets nothing else.
-  virtual VString GetGreeting(const ListenEntry&) const { return {}; }
   virtual void ReportStarted();  // logs the application name and the version
   virtual void OnReloaded() {}   // in the master, after SIGHUP has loaded a valid configuration
   virtual void OnSessionProcessEnded(pid_t) {}  // in the master, also for a killed process
@@ -73,8 +71,6 @@ class VServerUnix : public VServer {
   // IListenSocketSink: a connection was accepted.
   void OnAccept(void* context, SocketStatus status, ISocket* socket, IInternetAddress* local,
                 IInternetAddress* client) override;
-  void Dismiss(const ListenEntry& entry, ISocket& socket, IInternetAddress* local,
-               IInternetAddress& client);
   bool AdmitConnection(VReportMessageParams& refusal, IInternetAddress* local,
                        IInternetAddress* client);
   bool HasRoomForStranger(const IInternetAddress& local, const IInternetAddress& client) const;

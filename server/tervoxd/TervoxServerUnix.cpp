@@ -18,7 +18,6 @@
 #include "server/tervoxd/scp/ScpSubsystem.h"
 #include "server/tervoxd/sftp/SftpSubsystem.h"
 #include "server/users/PamSession.h"
-#include "ssh/packet/RemoteIdentification.h"
 #include "ssh/transport/HostKeys.h"
 #include "ssh/transport/LibrarySettings.h"
 
@@ -94,11 +93,6 @@ std::vector<ListenEntry> TervoxServerUnix::GetListenEntries(const KovelConfig& c
     entries.push_back({VString(address)});
   }
   return entries;
-}
-
-VString TervoxServerUnix::GetGreeting(const ListenEntry&) const {
-  const SSH2::Identification& own = SSH2::GetIdentification(/*isServer=*/true);
-  return SSH2::BuildIdentificationString(own.name, own.version, own.comment) + "\r\n";
 }
 
 void TervoxServerUnix::ReportStarted() {

@@ -20,7 +20,6 @@ class TervoxServerUnix final : public VServerUnix {
   void ApplyDaemonSettings(KovelConfig& config) override;
   uint32_t TestDaemonSettings(KovelConfig& config, bool isForReload) override;
   std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) override;
-  VString GetGreeting(const ListenEntry&) const override;
   void ReportStarted() override;
   void OnReloaded() override {
     WarnOfKeptSockets([](const ListenEntry&, const ListenEntry&) { return true; });

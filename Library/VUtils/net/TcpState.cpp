@@ -27,11 +27,6 @@ bool HasPeerHungUp(ISocket& socket) {
   return status == 0 ? info.tcpi_state != kEstablished : status == EBADF;
 }
 
-bool HasPeerSentData(ISocket& socket) {
-  const auto info = GetInfo(socket);
-  return info && info->tcpi_data_segs_in > 0;
-}
-
 uint32_t GetMsUnacknowledged(ISocket& socket) {
   const auto info = GetInfo(socket);
   return info && info->tcpi_unacked > 0 ? info->tcpi_last_ack_recv : 0;

@@ -50,12 +50,6 @@ class Client {
 
   bool IsConnected() const { return isConnected_; }
   void Send(const char* text) const { send(descriptor_, text, strlen(text), 0); }
-  void EndSending() const { shutdown(descriptor_, SHUT_WR); }
-  // Instead of an orderly end.
-  void Reset() const {
-    const linger atOnce = {1, 0};
-    setsockopt(descriptor_, SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
-  }
 
   // A line of the server, or "" when it hangs up.
   std::string ReadLine() const {

@@ -89,7 +89,6 @@ class GreetingServer : public VServerUnix {
   void AddLogTopics(const KovelConfig&, VReportMessageDestination&) const override {}
 
  protected:
-  VString GetGreeting(const ListenEntry&) const override { return "hello\n"; }
   uint32_t RegisterServices() override { return 0; }
   std::vector<ListenEntry> GetListenEntries(const KovelConfig&) override { return entries; }
   VUnknownPointer<CommonClientSession> CreateClientSession(

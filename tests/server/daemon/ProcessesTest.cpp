@@ -58,26 +58,6 @@ TEST_F(DaemonTest, TheServicesPidFileTakesThePlaceOfItsOwn) {
   EXPECT_FALSE(std::filesystem::exists(folder_ / "pid"));
 }
 
-// A flood of them must not hold up those who stay.
-TEST_F(DaemonTest, ClientsWhoHaveLeftNeedNoProcess) {
-  Configure("ConnectionFilterTableV2 { {ip 127.0.0.2} {netmask 0.0.0.0/0, access allow} }\n");
-  Start();
-  kill(master_, SIGSTOP);
-  std::vector<Client> waiting;
-  for (const char* source : {"127.0.0.1", "127.0.0.2"}) {
-    waiting.emplace_back(port_, source).EndSending();
-  }
-  Client(port_).Reset();
-  const Client staying(port_);
-  kill(master_, SIGCONT);
-  EXPECT_NE(Greeting(staying).pid, 0);
-  EXPECT_EQ(waiting[0].ReadLine(), "hello");
-  EXPECT_EQ(waiting[0].ReadLine(), "");
-  EXPECT_EQ(waiting[1].ReadLine(), "");
-  EXPECT_EQ(CountInLog("ended before it was served"), 3u);
-  EXPECT_EQ(CountInLog("Child process"), 1u);
-}
-
 TEST_F(DaemonTest, SlowAccountServiceHoldsUpNoConnection) {
   Configure("AccessControl { login { AllowUsers { * } DenyUsers { tvxabsent } } }\n");
   Start();

@@ -162,7 +162,7 @@ TEST_F(ServerTest, WhatIsOpenStaysUntilSomethingTakesItsPlace) {
   const VString address = FormatHostPort("127.0.0.1", port), all = FormatHostPort("0.0.0.0", port);
   sockets.Update({{address, before}}, false);
 
-  const ListenEntry unusable{address, after, false, /*isUsable=*/false};
+  const ListenEntry unusable{address, after, /*isUsable=*/false};
   for (const ListenEntry& entry :
        {ListenEntry{"192.0.2.1:1", after}, ListenEntry{FormatHostPort("192.0.2.1", port), after},
         unusable}) {
