@@ -65,25 +65,24 @@ static bool IsSameAddress(const VString& one, const VString& other) {
 }
 
 // An IPv6 wildcard serves IPv4 too, unless IPv4 addresses are configured for the same port.
-static bool ServesIPv4Too(const IInternetAddress& address,
-                          const std::vector<ListenEntry>& entries) {
-  if (address.GetFamily() != AF_INET6 || !address.IsAnyAddress()) return false;
-  return std::ranges::none_of(entries, [&](const ListenEntry& entry) {
-    const AddressPointer other = ParseInternetAddress(entry.address.c_str());
-    return other && other->GetFamily() == AF_INET && other->GetPort() == address.GetPort();
+static bool ServesIPv4Too(const ListenEntry& entry, const std::vector<ListenEntry>& entries) {
+  const AddressPointer address = ParseInternetAddress(entry.address.c_str());
+  if (!address || address->GetFamily() != AF_INET6 || !address->IsAnyAddress()) return false;
+  return std::ranges::none_of(entries, [&](const ListenEntry& each) {
+    const AddressPointer other = ParseInternetAddress(each.address.c_str());
+    return other && other->GetFamily() == AF_INET && other->GetPort() == address->GetPort();
   });
 }
 
 void ListenSockets::Update(const std::vector<ListenEntry>& entries, bool keepAlive) {
-  Change change{entries, keepAlive, std::exchange(listeners_, {})};
+  std::vector<Listener> former = std::exchange(listeners_, {});
   std::vector<ListenEntry> missing;
   for (const ListenEntry& entry : entries) {
-    const AddressPointer address = ParseInternetAddress(entry.address.c_str());
-    const auto open = std::ranges::find_if(change.former, [&](const Listener& listener) {
+    const auto open = std::ranges::find_if(former, [&](const Listener& listener) {
       return IsSameAddress(entry.address, listener.entry.address) &&
-             listener.servesIPv4Too == ServesIPv4Too(*address, entries);
+             listener.servesIPv4Too == ServesIPv4Too(entry, entries);
     });
-    if (open == change.former.end()) {
+    if (open == former.end()) {
       missing.push_back(entry);
       continue;
     }
@@ -93,72 +92,26 @@ void ListenSockets::Update(const std::vector<ListenEntry>& entries, bool keepAli
       Report(topic::kWarning, msg::AddressKept, entry.address);
     }
     listeners_.push_back(std::move(*open));
-    change.former.erase(open);
+    former.erase(open);
   }
-
-  bool isComplete = true;
-  for (const ListenEntry& entry : missing) isComplete &= entry.isUsable && Open(entry, change);
-  for (Listener& listener : change.former) {
-    if (isComplete) {
-      listener.socket->Close();
-    } else {
-      Report(topic::kWarning, msg::AddressKept, listener.entry.address);
-      listeners_.push_back(std::move(listener));
-    }
+  // First, as a wildcard and a single address can't share a port.
+  for (const Listener& listener : former) listener.socket->Close();
+  for (const ListenEntry& entry : missing) {
+    if (entry.isUsable) Open(entry, keepAlive, ServesIPv4Too(entry, entries));
   }
 }
 
-bool ListenSockets::Open(const ListenEntry& entry, Change& change) {
+void ListenSockets::Open(const ListenEntry& entry, bool keepAlive, bool servesIPv4Too) {
   const AddressPointer address = ParseListenAddress(entry);
-  if (!address || !owner_.AcceptListenAddress(entry)) return false;
+  if (!address || !owner_.AcceptListenAddress(entry)) return;
 
   VReportMessageParams error;
-  const auto socket = ListenInPlace(*address, change, error);
-  if (!socket) {
-    ReportListenAddress(topic::kError, *address, error);
-    return false;
-  }
-  listeners_.push_back({entry, socket, lastNumber_, ServesIPv4Too(*address, change.entries)});
+  const auto socket = CreateListenSocket(owner_, reinterpret_cast<void*>(++lastNumber_), *address,
+                                         kBacklog, keepAlive, error, servesIPv4Too);
+  if (!socket) return ReportListenAddress(topic::kError, *address, error);
+  listeners_.push_back({entry, socket, lastNumber_, servesIPv4Too});
   AddressPointer local;
   owner_.OnListening(entry, socket->GetLocalAddress(local.Receive()) ? *local : *address);
-  return true;
-}
-
-VUnknownPointer<VListenSocket> ListenSockets::Listen(IInternetAddress& address,
-                                                     const Change& change,
-                                                     VReportMessageParams& error) {
-  return CreateListenSocket(owner_, reinterpret_cast<void*>(++lastNumber_), address, kBacklog,
-                            change.keepAlive, error, ServesIPv4Too(address, change.entries));
-}
-
-// A wildcard and a single address can't share a port. So if the address can't be opened, the former
-// sockets of its port are closed first, and opened again if that didn't help.
-VUnknownPointer<VListenSocket> ListenSockets::ListenInPlace(IInternetAddress& address,
-                                                            Change& change,
-                                                            VReportMessageParams& error) {
-  auto socket = Listen(address, change, error);
-  const auto end = change.former.end();
-  const auto others =
-      std::partition(change.former.begin(), end, [&address](const Listener& listener) {
-        return ParseInternetAddress(listener.entry.address.c_str())->GetPort() != address.GetPort();
-      });
-  if (socket || others == end) return socket;
-
-  std::for_each(others, end, [](Listener& listener) { listener.socket->Close(); });
-  socket = Listen(address, change, error);
-  if (socket) {
-    change.former.erase(others, end);
-    return socket;
-  }
-  for (auto listener = others; listener != end; ++listener) {
-    const AddressPointer former = ParseInternetAddress(listener->entry.address.c_str());
-    VReportMessageParams ignored;
-    listener->socket = Listen(*former, change, ignored);
-    listener->number = lastNumber_;
-    listener->servesIPv4Too = ServesIPv4Too(*former, change.entries);
-  }
-  std::erase_if(change.former, [](const Listener& listener) { return !listener.socket; });
-  return {};
 }
 
 bool ListenSockets::IsListeningOn(const VString& address) const {

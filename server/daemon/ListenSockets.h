@@ -43,8 +43,7 @@ class ListenSockets {
   explicit ListenSockets(IListenOwner& owner) : owner_(owner) {}
 
   // Listens on exactly these addresses: a socket whose address is still wanted stays open and takes
-  // the new context. Addresses that can't be opened are logged. If there are any, no socket is
-  // closed, as its clients might have no other address.
+  // the new context. Addresses that can't be opened are logged.
   void Update(const std::vector<ListenEntry>& entries, bool keepAlive);
   void CloseAll() { Update({}, false); }
   bool IsEmpty() const { return listeners_.empty(); }
@@ -63,17 +62,7 @@ class ListenSockets {
     bool servesIPv4Too;
   };
 
-  // One call of Update. `former` holds the listeners from before that no entry has claimed so far.
-  struct Change {
-    const std::vector<ListenEntry>& entries;
-    bool keepAlive;
-    std::vector<Listener> former;
-  };
-  bool Open(const ListenEntry& entry, Change& change);
-  VUnknownPointer<VListenSocket> Listen(IInternetAddress& address, const Change& change,
-                                        VReportMessageParams& error);
-  VUnknownPointer<VListenSocket> ListenInPlace(IInternetAddress& address, Change& change,
-                                               VReportMessageParams& error);
+  void Open(const ListenEntry& entry, bool keepAlive, bool servesIPv4Too);
 
   IListenOwner& owner_;
   std::vector<Listener> listeners_;

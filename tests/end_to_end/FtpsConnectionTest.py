@@ -207,12 +207,6 @@ class FtpsConnectionTest(ftps.FtpsTest):
 
         self.daemon.reload("FTPSExplicitListenAddressesV2 {}\nFTPSImplicitListenAddressesV2 {}")
         self.log_in()
-        # Another port that is taken.
-        with socket.create_server((self.daemon.host, 0)) as taken:
-            port, self.daemon.port = self.daemon.port, taken.getsockname()[1]
-            self.daemon.reload("")
-            self.daemon.port = port
-            self.log_in()
 
     def test_passive_ports(self):
         first = 20000 + os.urandom(1)[0] * 4  # below those that the system hands out

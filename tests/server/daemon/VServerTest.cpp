@@ -150,8 +150,7 @@ TEST_F(ServerTest, ListenSocketsFollowTheirList) {
   GetSelector()->RunOnce(nullptr, 0);
 }
 
-// A reload that fails to open an address must not leave its clients without any.
-TEST_F(ServerTest, WhatIsOpenStaysUntilSomethingTakesItsPlace) {
+TEST_F(ServerTest, AddressesOfOnePortTakeEachOthersPlace) {
   Start("");
   const auto owner = MakeObject<ListenOwner>();
   ListenSockets sockets(*owner);
@@ -162,13 +161,8 @@ TEST_F(ServerTest, WhatIsOpenStaysUntilSomethingTakesItsPlace) {
   const VString address = FormatHostPort("127.0.0.1", port), all = FormatHostPort("0.0.0.0", port);
   sockets.Update({{address, before}}, false);
 
-  const ListenEntry unusable{address, after, /*isUsable=*/false};
-  for (const ListenEntry& entry :
-       {ListenEntry{"192.0.2.1:1", after}, ListenEntry{FormatHostPort("192.0.2.1", port), after},
-        unusable}) {
-    sockets.Update({entry}, false);
-    EXPECT_EQ(owner->Connect(sockets, port), before) << entry.address;
-  }
+  sockets.Update({{address, after, /*isUsable=*/false}}, false);
+  EXPECT_EQ(owner->Connect(sockets, port), before);
   sockets.Update({{all, after}}, false);
   EXPECT_EQ(owner->Connect(sockets, port), after);
   EXPECT_FALSE(sockets.IsListeningOn(address));
