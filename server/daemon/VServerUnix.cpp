@@ -20,9 +20,8 @@
 #include "server/remote/RemoteOutage.h"
 #include "server/vfs/RenameLock.h"
 
-// Each client that is told why it is refused takes a process, for a few seconds at most.
+// Each client that is told why it is refused takes a process.
 static constexpr size_t kMostRefusalsAtOnce = 10;
-static constexpr uint32_t kRefusalSeconds = 5;
 
 static void ReportSystemError(int32_t topic, uint32_t id, int error) {
   VReportMessageParams message(id);
@@ -250,7 +249,6 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   const std::shared_ptr<void> settings = entry->context;
   listenSockets_.CloseAll();
   hasLeft_ = isRefused;
-  if (isRefused) LimitRefusal();
   session_ = CreateClientSession(refusal);
   session_->Start(settings.get(), socket, local, client);
   session_->CheckConnectionAllowed();
@@ -302,20 +300,6 @@ void VServerUnix::TakeNotices() {
     const auto child = children_.find(notice.session);
     if (child != children_.end()) child->second.kind = notice.kind;
   }
-}
-
-// Ends the process that tells a client of its refusal if the client doesn't read it, or doesn't
-// begin with TLS.
-void VServerUnix::LimitRefusal() {
-  class Limit final : public VUnknown<ITimer> {
-    void OnTimer(IUnknown*, void*) override {
-      PendingOutput::StopWaiting();
-      GetServer()->RequestStop(msg::ConnectionLimitExceeded);
-    }
-  };
-  // The queue keeps it until it fires.
-  const VUnknownPointer<VTimerQueue::TimerEntry> timer(
-      timers_->CreateTimerSeconds(kRefusalSeconds, MakeObject<Limit>().Get(), nullptr));
 }
 
 // True in the new process.

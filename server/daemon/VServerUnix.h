@@ -74,7 +74,6 @@ class VServerUnix : public VServer {
   bool AdmitConnection(VReportMessageParams& refusal, IInternetAddress* local,
                        IInternetAddress* client);
   bool HasRoomForStranger(const IInternetAddress& local, const IInternetAddress& client) const;
-  void LimitRefusal();
   bool ForkSession(const Child& child);
   void BeginSessionProcess();
   void TellMaster(ChildKind kind) const;

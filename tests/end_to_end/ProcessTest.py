@@ -217,11 +217,10 @@ class ProcessTest(tervox.DaemonTest):
             wait_for(lambda: daemon.log().count("Total connection limit exceeded") >= 30,
                      "the refusal of all")
             self.assertLess(len(daemon.sessions()), 15)
-            # They take nobody's place, have none to give way with, and don't stay.
+            # They take nobody's place.
             self.assertFalse(is_served("127.0.0.2"))
             served.close()
             wait_for(is_served, "the next session")
-            wait_for(lambda: not daemon.sessions(), "the end of the refused ones")
 
     def test_access_lists_know_accounts_that_are_made_later(self):
         name = f"tvx{Account.count + 2}"
