@@ -123,10 +123,9 @@ class IUser : public IInsertSessionId {
   virtual bool BecomeUser() = 0;
   // Starts a program as the user, with setsid, and registers the child with the server; checks no
   // access right. Creates the pipes when they are -1. False with the cause in errno, which is also
-  // the exit status if a child was forked. A program that hasn't begun when the session ends is
-  // given up.
-  virtual bool StartProcess(const IClientSession& session, ProcessPipes& pipes,
-                            const VString& program, const std::vector<VString>& arguments,
+  // the exit status if a child was forked.
+  virtual bool StartProcess(ProcessPipes& pipes, const VString& program,
+                            const std::vector<VString>& arguments,
                             const EnvironmentTable& environment) = 0;
 
   // ---- For RunAsUser and RunAsSelf alone: the effective identity of the process. ----

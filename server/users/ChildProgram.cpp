@@ -5,7 +5,6 @@
 #include <sys/ioctl.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <csignal>
 #include <cstring>
 
@@ -81,27 +80,19 @@ void ChildProgram::Run(int reports) const {
   _exit(errno);
 }
 
-// False if the program has neither begun nor failed in time, or nobody waits for it any more.
-static bool ReadReports(int stream, std::vector<ChildReport>& reports,
-                        const std::function<bool()>& isAwaited) {
-  using std::chrono::steady_clock;
-  constexpr std::chrono::seconds kLongestStart{10};
-  constexpr int kLookMs = 200;
-  const auto deadline = steady_clock::now() + kLongestStart;
+// False if the program has neither begun nor failed in time.
+static bool ReadReports(int stream, std::vector<ChildReport>& reports) {
+  constexpr int kLongestStepMs = 10'000;
   pollfd end = {stream, POLLIN, 0};
-  for (;;) {
-    if (poll(&end, 1, kLookMs) <= 0) {
-      if (steady_clock::now() >= deadline || !isAwaited()) return false;
-      continue;
-    }
+  while (RetryInterrupted([&] { return poll(&end, 1, kLongestStepMs); }) == 1) {
     ChildReport report;
     if (read(stream, &report, sizeof report) != sizeof report) return true;
     reports.push_back(report);
   }
+  return false;
 }
 
-pid_t ChildProgram::Start(std::vector<ChildReport>& reports,
-                          const std::function<bool()>& isAwaited) const {
+pid_t ChildProgram::Start(std::vector<ChildReport>& reports) const {
   int readEnd, writeEnd;
   if (!CreatePipe(readEnd, writeEnd)) return -1;
   process_groups::RestoreOwn();
@@ -109,7 +100,7 @@ pid_t ChildProgram::Start(std::vector<ChildReport>& reports,
   if (child == 0) Run(writeEnd);
   const int error = errno;
   close(writeEnd);
-  if (!ReadReports(readEnd, reports, isAwaited)) {
+  if (!ReadReports(readEnd, reports)) {
     kill(-child, SIGKILL);  // the whole group, with what PAM has started
     reports.push_back({msg::ProgramNotStarted, ETIMEDOUT});
   }

@@ -30,8 +30,8 @@ struct ChildProgram {
   // answer is the child's process, or -1 if the fork has failed.
   //
   // A home that doesn't answer, or the user, may hold up the child before exec. It is killed after
-  // some seconds, or once `isAwaited` answers false.
-  pid_t Start(std::vector<ChildReport>& reports, const std::function<bool()>& isAwaited) const;
+  // some seconds.
+  pid_t Start(std::vector<ChildReport>& reports) const;
 
  private:
   [[noreturn]] void Run(int reports) const;

@@ -23,13 +23,13 @@ static bool MayRunShell(const IUser& user, const IClientSession& session) {
          user.CheckAccess(session.GetConfig()->AccessControl, access_type::kShell);
 }
 
-static bool StartShell(IUser& user, const IClientSession& session, ProcessPipes& pipes) {
+static bool StartShell(IUser& user, ProcessPipes& pipes) {
   std::string shell;
   VFileNameToNative(user.GetShell(), shell);
   VString name;
   VSplitPath(shell, name);
   const std::vector<VString> arguments = {VString("-") + name, "-c", "echo \"\"; umask"};
-  return user.StartProcess(session, pipes, shell.c_str(), arguments, user.GetEnvironment());
+  return user.StartProcess(pipes, shell.c_str(), arguments, user.GetEnvironment());
 }
 
 // The end of what the shell writes. False with the cause in the last error.
@@ -82,7 +82,7 @@ mode_t ProbeUmask(IUser& user, const IClientSession& session) {
   };
   ProcessPipes pipes;
   pipes.leavesNothing = true;
-  if (!StartShell(user, session, pipes)) {
+  if (!StartShell(user, pipes)) {
     return fail(MakeSessionMessage(user, msg::UmaskShellNotStarted, name, ErrorText()));
   }
   close(std::exchange(pipes.input, -1));  // a login script that asks something gets no answer

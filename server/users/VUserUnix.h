@@ -79,7 +79,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   const EnvironmentTable& GetEnvironment() const override { return who_->environment; }
   void SetEnvironmentValue(const char* name, const VString& value) override;
   bool BecomeUser() override;
-  bool StartProcess(const IClientSession& session, ProcessPipes& pipes, const VString& program,
+  bool StartProcess(ProcessPipes& pipes, const VString& program,
                     const std::vector<VString>& arguments,
                     const EnvironmentTable& environment) override;
 

@@ -1,7 +1,6 @@
 #include <unistd.h>
 
 #include "config/accounts/LoginShell.h"
-#include "server/interfaces/IClientSession.h"
 #include "server/interfaces/ITervox.h"
 #include "server/users/ChildProgram.h"
 #include "server/users/UserLog.h"
@@ -30,8 +29,8 @@ bool VUserUnix::MayRunPrograms() const {
   return !who_->place->isConfined || !IsNoShell(who_->account->shell.c_str());
 }
 
-bool VUserUnix::StartProcess(const IClientSession& session, ProcessPipes& pipes,
-                             const VString& program, const std::vector<VString>& arguments,
+bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
+                             const std::vector<VString>& arguments,
                              const EnvironmentTable& environment) {
   if (!who_->place) {
     VSetLastError(EACCES);
@@ -57,7 +56,7 @@ bool VUserUnix::StartProcess(const IClientSession& session, ProcessPipes& pipes,
   std::vector<ChildReport> reports;
   pipes.process = ChildProgram{program.c_str(), argumentPointers.data(), block.Get(), home.c_str(),
                                streams,         takeOnIdentity}
-                      .Start(reports, [&] { return !session.IsEnding(); });
+                      .Start(reports);
   int error = pipes.process == -1 ? VGetLastError() : 0;
   if (pipes.process != -1) GetServer()->RegisterChild(pipes.process, nullptr);
   if (makesPipes) streams.Close();

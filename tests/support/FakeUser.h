@@ -81,8 +81,8 @@ class FakeUser : public VUnknown<IUser> {
   const EnvironmentTable& GetEnvironment() const override { return environment; }
   void SetEnvironmentValue(const char*, const VString&) override {}
   bool BecomeUser() override { return true; }
-  bool StartProcess(const IClientSession&, ProcessPipes&, const VString&,
-                    const std::vector<VString>&, const EnvironmentTable&) override {
+  bool StartProcess(ProcessPipes&, const VString&, const std::vector<VString>&,
+                    const EnvironmentTable&) override {
     return false;
   }
   bool ImpersonateRaw() override { return true; }

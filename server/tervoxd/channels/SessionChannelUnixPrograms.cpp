@@ -59,7 +59,7 @@ bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VSt
   streams.onReport = [&](uint32_t step, int error) {
     return LogStartFailure(step, error, path, notice);
   };
-  user.StartProcess(*session_, streams, path, arguments, environment_);
+  user.StartProcess(streams, path, arguments, environment_);
   if (streams.process == -1) {
     const int error = VGetLastError();
     const bool hasNoPipes = error == EMFILE || error == ENFILE;  // fork has other errors

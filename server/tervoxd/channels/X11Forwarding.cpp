@@ -122,7 +122,7 @@ void X11Forwarding::SaveCookie(const EnvironmentTable& environment) const {
   const std::string path = GetXAuth();
   const std::vector<VString> arguments = {path.c_str(), "-q", "-"};
   ProcessPipes xauth;
-  if (!session_.GetUser()->StartProcess(session_, xauth, path.c_str(), arguments, environment)) {
+  if (!session_.GetUser()->StartProcess(xauth, path.c_str(), arguments, environment)) {
     return LogWithoutXAuth(session_);
   }
   // Programs look a display of this machine up by its number, and others by their names.

@@ -23,8 +23,7 @@ struct Programs : UserTest {
   // What a shell command prints, also to its error stream.
   std::string Run(IUser& user, const char* command) {
     ProcessPipes pipes;
-    if (!user.StartProcess(*session, pipes, "/bin/sh", {"sh", "-c", command},
-                           user.GetEnvironment())) {
+    if (!user.StartProcess(pipes, "/bin/sh", {"sh", "-c", command}, user.GetEnvironment())) {
       return "errno " + std::to_string(errno);
     }
     const std::string output = ReadAll(pipes.output) + ReadAll(pipes.error);
@@ -57,8 +56,7 @@ TEST_F(Programs, CanUseStreamsOfTheCaller) {
   const UserPointer user = LogInAs("root");
   const int file = open((folder / "out").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
   ProcessPipes streams{file, file, file};
-  EXPECT_TRUE(
-      user->StartProcess(*session, streams, "/bin/sh", {"sh", "-c", "echo out; echo err >&2"}, {}));
+  EXPECT_TRUE(user->StartProcess(streams, "/bin/sh", {"sh", "-c", "echo out; echo err >&2"}, {}));
   EXPECT_TRUE(server.ReapChild());
   EXPECT_EQ(ReadTestFile(folder / "out"), "out\nerr\n");
   streams.Close();
@@ -123,7 +121,7 @@ TEST_F(Programs, OfAConfinedUserAreNotWhatOthersWouldHaveThemBe) {
 }
 
 // The user may stop them as soon as they are his, and his home may never answer.
-TEST_F(Programs, ThatDoNotBeginAreGivenUpWithTheSession) {
+TEST_F(Programs, ThatDoNotBeginAreGivenUp) {
   const int null = open("/dev/null", O_RDWR | O_CLOEXEC);
   char* const nothing[] = {nullptr};
   const ChildProgram program = {"/bin/true", nothing, nothing, "/", {null, null, null}, [] {
@@ -131,7 +129,7 @@ TEST_F(Programs, ThatDoNotBeginAreGivenUpWithTheSession) {
                                   return 0u;
                                 }};
   std::vector<ChildReport> reports;
-  const pid_t child = program.Start(reports, [] { return false; });
+  const pid_t child = program.Start(reports);
   ASSERT_EQ(reports.size(), 1u);
   EXPECT_EQ(reports[0].error, ETIMEDOUT);
   int status;
@@ -152,7 +150,7 @@ TEST_F(Programs, DoNotStartWhereSomethingIsMissing) {
   logIn();
   EXPECT_EQ(Run(*user, "pwd"), "/\n");
   ProcessPipes pipes;
-  EXPECT_FALSE(user->StartProcess(*session, pipes, "/tvx-missing", {"x"}, {}));
+  EXPECT_FALSE(user->StartProcess(pipes, "/tvx-missing", {"x"}, {}));
   EXPECT_EQ(errno, ENOENT);
   EXPECT_EQ(pipes.output, -1);
 
