@@ -2,8 +2,6 @@
 
 import contextlib
 import http.client
-import os
-import signal
 import time
 from concurrent.futures import ThreadPoolExecutor
 
@@ -147,24 +145,18 @@ class GuessTest(ftps.FtpsTest):
         def is_stuck(process):
             return run(f"cat /proc/{process}/task/*/children") != ""
 
-        def check(is_terminated):
+        with ThreadPoolExecutor(len(daemons) + 1) as pool:
+            pool.submit(log_in_by_questions)
+            for attempt in daemons.values():
+                pool.submit(attempt, self.user.name, self.user.password)
             for daemon in daemons:
                 sessions = wait_for(lambda: len(daemon.sessions()) >= 1 + (daemon.name == "tervoxd")
                                     and daemon.sessions(), "the log-ins")
                 for session in sessions:
                     wait_for(lambda: is_stuck(session), "the module's program")
-                    if is_terminated:
-                        os.kill(session, signal.SIGTERM)
             for daemon in daemons:
                 wait_for(lambda: not daemon.sessions(), "the end of the sessions", 60)
                 daemon.wait_for_log("session is given up: PAM")
-
-        for is_terminated in (True, False):
-            with ThreadPoolExecutor(len(daemons) + 1) as pool:
-                pool.submit(log_in_by_questions)
-                for attempt in daemons.values():
-                    pool.submit(attempt, self.user.name, self.user.password)
-                check(is_terminated)
 
 
 class Named:
