@@ -67,7 +67,6 @@ class KeySearch {
       }
     }
     hasFoundFiles_ |= folder.HasRefused();
-    if (session_.IsEnding()) return false;  // the end of the session may have cut the search short
     return {};
   }
   // Whether the last folder had a key, or a file that couldn't be read or was refused.

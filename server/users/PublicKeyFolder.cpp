@@ -21,7 +21,7 @@
 
 PublicKeyFolder::PublicKeyFolder(const VUnicodeString& folder, IClientSession& session,
                                  const KeyFolderChecks& checks)
-    : folder_(folder), session_(session), user_(session.GetUser()), checks_(checks) {
+    : folder_(folder), user_(session.GetUser()), checks_(checks) {
   if (checks_.isCommon) place_.SetCommon(folder);
   const bool isFound = checks_.isCommon || place_.Find(folder, *user_);
   if (const int cause = isFound ? listing_.Open(place_.GetPath().c_str()) : VGetLastError()) {
@@ -154,8 +154,7 @@ bool PublicKeyFolder::MoveToNextFile() {
     isFirstNext_ = false;
     if (MoveTo(first_)) return true;
   }
-  // The folder may have very many files.
-  for (VUnicodeString name; !session_.IsEnding() && listing_.Next(name);) {
+  for (VUnicodeString name; listing_.Next(name);) {
     if (IsKeyFileName(name) && name != first_ && MoveTo(name)) return true;
   }
   return false;

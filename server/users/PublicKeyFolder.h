@@ -28,7 +28,7 @@ class PublicKeyFolder {
   void BeginWith(const VUnicodeString& name);
 
   // The next key. If a file can't be read, the answer is true without a key, and GetLastError says
-  // why. False at the end of the folder, if the folder is refused, and once the session ends.
+  // why. False at the end of the folder, and if the folder is refused.
   bool Next(std::unique_ptr<SSH2::PublicKey>& key);
 
   bool IsUsable() const { return isUsable_; }
@@ -54,7 +54,6 @@ class PublicKeyFolder {
   void Log(const VReportMessageParams& message) const;
 
   const VUnicodeString folder_;
-  const IClientSession& session_;
   const UserPointer user_;
   const KeyFolderChecks checks_;
   KeyFolderPlace place_;

@@ -155,19 +155,4 @@ TEST_F(AuthorizedKeysTest, LetsInWhoHasNoKeyToSaveOne) {
   EXPECT_EQ(Search(false), msg::ImpersonationFailed);
 }
 
-// A folder may have so many files that the client has left before all are read.
-TEST_F(AuthorizedKeysTest, FindsNothingOnceTheSessionEnds) {
-  class EndingSession final : public FakeSession {
-   public:
-    using FakeSession::FakeSession;
-    bool IsEnding() const override { return true; }
-  };
-  config_->AllowAutomaticPublicKeySaving.SetValue(true);
-  WriteKeyFile("k.pub", kBobsKey);
-  const auto session = MakeObject<EndingSession>(user_);
-  VReportMessageParams result;
-  found_ = MakeKey(kBobsKey);
-  EXPECT_FALSE(FindAuthorizedKey(*session, found_, "authentication", result));
-}
-
 }  // namespace
