@@ -143,10 +143,7 @@ void FtpsClientSession::RefuseLogin(const VReportMessageParams& status, uint32_t
 }
 
 void FtpsClientSession::Logout() {
-  if (std::exchange(isAdmitted_, false)) {
-    FireLogoutTriggers();
-    GetUser()->AuditLogout(*this);
-  }
+  if (std::exchange(isAdmitted_, false)) FireLogoutTriggers();
   if (files_) {
     files_.Release();
     CancelIdleTimer();

@@ -88,8 +88,6 @@ class IUser : public IInsertSessionId {
   // limits and locale. The names stay, for log lines.
   virtual void LogOff() = 0;
   virtual void LogAuthenticationRejected(IClientSession& session, const char* method) = 0;
-  virtual void AuditAuthenticationEvent(IClientSession& session) = 0;
-  virtual void AuditLogout(IClientSession& session) = 0;
 
   // The account's PAM transaction for this service, started on first use. Null with the reason in
   // `report`.

@@ -250,7 +250,6 @@ void ClientSessionUnix::OnClosed(const IReportMessageParams& error, SSH2::CloseI
   remoteForwards_.reset();
   transport_.Release();
   GetServer()->RequestStop(0);
-  if (isProtocolStarted_) GetUser()->AuditLogout(*this);
 }
 
 void ClientSessionUnix::LogClose(const IReportMessageParams& error,

@@ -57,8 +57,6 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   void SettleUmask(const IClientSession& session, std::optional<mode_t> known) override;
   void LogOff() override;
   void LogAuthenticationRejected(IClientSession& session, const char* method) override;
-  void AuditAuthenticationEvent(IClientSession&) override {}  // see LogMissingAudit
-  void AuditLogout(IClientSession&) override {}
   PamSession* StartPam(const wchar_t* service, IReportMessageParams& report) override;
   PamSession* GetPamSession() const override { return who_->pam.get(); }
   void EndPam() override;

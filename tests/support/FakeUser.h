@@ -59,8 +59,6 @@ class FakeUser : public VUnknown<IUser> {
   void SettleUmask(const IClientSession&, std::optional<mode_t>) override {}
   void LogOff() override {}
   void LogAuthenticationRejected(IClientSession&, const char*) override {}
-  void AuditAuthenticationEvent(IClientSession&) override {}
-  void AuditLogout(IClientSession&) override {}
   PamSession* StartPam(const wchar_t*, IReportMessageParams&) override { return nullptr; }
   PamSession* GetPamSession() const override { return nullptr; }
   void EndPam() override {}

@@ -199,7 +199,6 @@ void AuthenticationService::DisconnectAfterFailures() {
   // exists.
   pump_.Disconnect(DisconnectReason::NoMoreAuthMethods,
                    VReportMessageParams(msg::TooManyRetries).With(CutForLog(userName_)));
-  session_->GetUser()->AuditAuthenticationEvent(*session_);
 }
 
 void AuthenticationService::DisconnectUnconfigured() {
