@@ -1,6 +1,5 @@
 #include "server/daemon/DaemonMain.h"
 
-#include <malloc.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -146,9 +145,6 @@ static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& progra
 }
 
 int DaemonMain(int argc, char** argv, const DaemonProgram& program) {
-  // Each look-up of a name has threads, and each of these would reserve 64 MiB for what it
-  // allocates. Where the user's memory is limited (limits.conf), a dozen would use it up.
-  mallopt(M_ARENA_MAX, 1);
   PrepareProcessTitle(argv);
   // The caller's open descriptors may be locks, or pipes whose other end waits for them to close.
   close_range(STDERR_FILENO + 1, ~0U, 0);

@@ -115,19 +115,6 @@ class ForwardingTest(tervox.DaemonTest):
             single = self.ask_client("-W", f"127.0.0.1:{host.port}", input=data[0])
             self.assertEqual(single.stdout, data[0][::-1])
 
-    def test_look_ups_reserve_little_memory(self):
-        """Since limits.conf may grant the user's processes only so much."""
-        self.connect()
-        [session] = self.daemon.sessions()
-
-        def peak():
-            return int(run(f"awk '/^VmPeak/ {{ print $2 }}' /proc/{session}/status"))
-
-        before = peak()
-        with Host(reverse) as host:
-            self.ask_client("-W", f"localhost:{host.port}", input=b"")
-        self.assertLess(peak() - before, 64 << 10)
-
     def test_connections_belong_to_the_user(self):
         """As firewalls and ident see them."""
         self.connect("""AccessControl {
