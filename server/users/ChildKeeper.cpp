@@ -44,7 +44,6 @@ static bool KillChildren() {
 
 [[noreturn]] static void Keep(pid_t program) {
   WaitForEnd(program);
-  alarm(10);  // a program may hang in a system call, for a home that doesn't answer
   kill(program, SIGKILL);
   // The children of each process that ends become the keeper's own.
   while (KillChildren() && wait(nullptr) != -1) continue;
