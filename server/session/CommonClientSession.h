@@ -185,7 +185,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   std::optional<NameLookup> clientName_;  // the reverse look-up's answer, not confirmed
 
   // The log-in.
-  bool isNameUnknown_ = false;  // the client's name, which the user's filters need
   bool isUserCounted_ = false;
   LoginFailures failedLogins_;
   bool isLoginAdopted_ = false;

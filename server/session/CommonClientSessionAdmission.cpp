@@ -39,20 +39,16 @@ bool CommonClientSession::IsUserFiltered() {
   FilterAnswer answer = check();
   VReportMessageParams failure;
   if (answer == FilterAnswer::NameNeeded && FindHostName(client_, host_, failure)) answer = check();
-  isNameUnknown_ = failure != 0;
-  if (isNameUnknown_) {
+  if (answer == FilterAnswer::Allowed) return false;
+  if (failure != 0) {
     Log(topic::kConnection, msg::ConnectionFilterFailed, GetClientAddressText(),
         failure.GetSingleLineTextTrimmed());
   }
-  const bool isDenied = answer != FilterAnswer::Allowed;
-  if (isDenied) {
-    Log(topic::kAuthentication, MakeSessionMessage(*this, msg::FilteredBySubconfiguration));
-  }
-  return isDenied;
+  Log(topic::kAuthentication, msg::FilteredBySubconfiguration);
+  return true;
 }
 
 bool CommonClientSession::IsUserBarred() {
-  isNameUnknown_ = false;
   VReportMessageParams refusal;
   return user_->Exists() && (IsUserFiltered() || !user_->CheckLoginRight(*this, refusal));
 }

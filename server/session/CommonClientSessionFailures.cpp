@@ -40,7 +40,6 @@ bool CommonClientSession::OnAuthenticationFailure() {
   const bool lacksDatabase =
       config->EnableUserDatabase && !config->UserDatabaseFile.GetUserDatabase().IsEnabled();
   if (lacksDatabase && !user_->Exists()) return false;
-  if (isNameUnknown_) return false;  // refused whatever the password, as the look-up failed
 
   ITervox& server = *GetServer();
   const VString network = GetCountedNetwork(client_);
