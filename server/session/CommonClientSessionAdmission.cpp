@@ -1,5 +1,5 @@
 // Whether a client may connect: a refusal that the server has decided, the connection filters with
-// the host names that they need, and the denied hosts.
+// the host names that they need, and the denied hosts. Then, whether the user may log in from there.
 
 #include <chrono>
 #include <thread>
@@ -33,39 +33,24 @@ void CommonClientSession::CheckConnectionAllowed() {
   EndSessionAfterDelay();
 }
 
-bool CommonClientSession::IsUserFiltered() {
-  if (!HasUserSubconfiguration()) return false;
-  const auto check = [this] { return GetConnectionFilterList().Check(host_, 0).answer; };
-  FilterAnswer answer = check();
-  VReportMessageParams failure;
-  if (answer == FilterAnswer::NameNeeded && FindHostName(client_, host_, failure)) answer = check();
-  if (answer == FilterAnswer::Allowed) return false;
-  if (failure != 0) {
-    Log(topic::kConnection, msg::ConnectionFilterFailed, GetClientAddressText(),
-        failure.GetSingleLineTextTrimmed());
-  }
-  Log(topic::kAuthentication, msg::FilteredBySubconfiguration);
-  return true;
-}
-
-bool CommonClientSession::IsUserBarred() {
-  VReportMessageParams refusal;
-  return user_->Exists() && (IsUserFiltered() || !user_->CheckLoginRight(*this, refusal));
-}
-
 void CommonClientSession::AdmitConnection() {
   if (!socket_) return;  // the session has ended while a name was looked up
   Log(topic::kConnection, msg::ConnectionAccepted, client_->ToString(/*withPort=*/true));
   StartProtocol();
 }
 
-bool CommonClientSession::AdmitUser() {
-  if (IsUserFiltered()) return false;
-  GetServer()->NoteLogin();
-  SetProcessTitle(VString(user_->GetDisplayName()).c_str());
-  if (adoptedUmask_) user_->SettleUmask(*this, adoptedUmask_);
-  return true;
+void CommonClientSession::EndSessionAfterDelay() {
+  EndSession();
+  // Meanwhile its process counts as a connection, which slows down a client that tries again and
+  // again.
+  std::this_thread::sleep_for(std::chrono::seconds(1));
 }
+
+void CommonClientSession::CloseConnection() {
+  DisconnectWithReason(0, MakeSessionMessage(*this, msg::SessionClosed));
+}
+
+// ---- The client's name. ----
 
 void CommonClientSession::LookUpClientName() {
   const auto self = VUnknownPointer<CommonClientSession>::Retain(this);
@@ -114,13 +99,32 @@ void CommonClientSession::ResolveClientHostName(IHostnameResolverSink* sink) {
                                                     nullptr, client_.Get());
 }
 
-void CommonClientSession::EndSessionAfterDelay() {
-  EndSession();
-  // Meanwhile its process counts as a connection, which slows down a client that tries again and
-  // again.
-  std::this_thread::sleep_for(std::chrono::seconds(1));
+// ---- The user's own rules. ----
+
+bool CommonClientSession::IsUserFiltered() {
+  if (!HasUserSubconfiguration()) return false;
+  const auto check = [this] { return GetConnectionFilterList().Check(host_, 0).answer; };
+  FilterAnswer answer = check();
+  VReportMessageParams failure;
+  if (answer == FilterAnswer::NameNeeded && FindHostName(client_, host_, failure)) answer = check();
+  if (answer == FilterAnswer::Allowed) return false;
+  if (failure != 0) {
+    Log(topic::kConnection, msg::ConnectionFilterFailed, GetClientAddressText(),
+        failure.GetSingleLineTextTrimmed());
+  }
+  Log(topic::kAuthentication, msg::FilteredBySubconfiguration);
+  return true;
 }
 
-void CommonClientSession::CloseConnection() {
-  DisconnectWithReason(0, MakeSessionMessage(*this, msg::SessionClosed));
+bool CommonClientSession::IsUserBarred() {
+  VReportMessageParams refusal;
+  return user_->Exists() && (IsUserFiltered() || !user_->CheckLoginRight(*this, refusal));
+}
+
+bool CommonClientSession::AdmitUser() {
+  if (IsUserFiltered()) return false;
+  GetServer()->NoteLogin();
+  SetProcessTitle(VString(user_->GetDisplayName()).c_str());
+  if (adoptedUmask_) user_->SettleUmask(*this, adoptedUmask_);
+  return true;
 }
