@@ -11,7 +11,6 @@
 class IClientSession;
 class KovelConfig;
 class PamSession;
-class TervoxRc;
 struct ProcessPipes;
 
 namespace SSH2 {
@@ -52,15 +51,12 @@ class IUser : public IInsertSessionId {
   virtual VUnicodeString GetAccountName() const = 0;  // of the system's account
   virtual uid_t GetUid() const = 0;
   virtual gid_t GetGid() const = 0;
-  virtual bool HasSameUid(const IUser* other) const = 0;
   // With `create`, an internal user's missing home directory is created.
   virtual VUnicodeString GetHomeDirectory(bool create) = 0;
   virtual VUnicodeString GetShell() const = 0;
-  virtual const TervoxRc& GetRcSettings() const = 0;
   virtual std::optional<mode_t> GetUmask() const = 0;  // for new files; nothing until it's settled
   virtual void SetUmask(mode_t mask) = 0;
   virtual void SetClientHost(const VString& host) = 0;  // as PAM modules see it
-  virtual const VString& GetClientHost() const = 0;
 
   // ---- Logging in. ----
   // These log each refusal, and also return it in `report` where they take one.

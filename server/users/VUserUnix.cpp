@@ -162,10 +162,6 @@ VUnicodeString VUserUnix::GetAccountName() const {
   return Exists() ? VFileNameFromNative(who_->account->name) : who_->name;
 }
 
-bool VUserUnix::HasSameUid(const IUser* other) const {
-  return other && Exists() && other->GetUid() == GetUid();
-}
-
 VUnicodeString VUserUnix::GetShell() const {
   return Exists() ? VFileNameFromNative(who_->account->shell) : VUnicodeString();
 }

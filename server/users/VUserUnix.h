@@ -35,14 +35,11 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   VUnicodeString GetAccountName() const override;
   uid_t GetUid() const override { return Exists() ? who_->account->uid : kNobody; }
   gid_t GetGid() const override { return Exists() ? who_->account->gid : kNobody; }
-  bool HasSameUid(const IUser* other) const override;
   VUnicodeString GetHomeDirectory(bool create) override;
   VUnicodeString GetShell() const override;
-  const TervoxRc& GetRcSettings() const override { return who_->rc; }
   std::optional<mode_t> GetUmask() const override { return who_->umask; }
   void SetUmask(mode_t mask) override;
   void SetClientHost(const VString& host) override { clientHost_ = host; }
-  const VString& GetClientHost() const override { return clientHost_; }
 
   // Logging in.
   bool CheckRootLogon(IClientSession& session, IReportMessageParams& report) override;

@@ -38,14 +38,11 @@ class FakeUser : public VUnknown<IUser> {
   VUnicodeString GetAccountName() const override { return name; }
   uid_t GetUid() const override { return uid; }
   gid_t GetGid() const override { return gid; }
-  bool HasSameUid(const IUser* other) const override { return other && other->GetUid() == uid; }
   VUnicodeString GetHomeDirectory(bool) override { return home; }
   VUnicodeString GetShell() const override { return L"/bin/sh"; }
-  const TervoxRc& GetRcSettings() const override { abort(); }
   std::optional<mode_t> GetUmask() const override { return mask_; }
   void SetUmask(mode_t mask) override { umask(mask_ = mask); }
-  void SetClientHost(const VString& host) override { clientHost_ = host; }
-  const VString& GetClientHost() const override { return clientHost_; }
+  void SetClientHost(const VString&) override {}
 
   bool CheckRootLogon(IClientSession&, IReportMessageParams&) override { return true; }
   bool Authenticate(const VString&, const wchar_t*) override { return true; }
@@ -87,7 +84,7 @@ class FakeUser : public VUnknown<IUser> {
   bool RevertRaw() override { return true; }
 
  private:
-  VString clientHost_, pamMessage_;
+  VString pamMessage_;
   mode_t mask_ = 022;
 };
 
