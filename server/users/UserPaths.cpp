@@ -8,17 +8,9 @@ VUnicodeString ExpandUserPath(const VUnicodeString& path, IUser& user) {
 
 VUnicodeString ExpandUserPath(const VUnicodeString& path, const VUnicodeString& name,
                               const VUnicodeString& home) {
-  VUnicodeString searched = path, expanded = path;
-  searched.MakeUpper();
-  const size_t nameAt = searched.find(L"$USER"), homeAt = searched.find(L"$HOME");
-  const auto insert = [&expanded](const wchar_t* variable, const VUnicodeString& value, size_t at) {
-    if (at == VUnicodeString::npos) return;
-    ReplaceToken(expanded, variable, value.c_str(), /*caseSensitive=*/false, at);
-  };
-  // Begins with the last variable, as a user may be called «$HOME».
-  if (nameAt < homeAt) insert(L"$HOME", home, homeAt);
-  insert(L"$USER", name, nameAt);
-  if (nameAt > homeAt) insert(L"$HOME", home, homeAt);
+  VUnicodeString expanded = path;
+  ReplaceToken(expanded, L"$HOME", home.c_str(), /*caseSensitive=*/false);
+  ReplaceToken(expanded, L"$USER", name.c_str(), /*caseSensitive=*/false);
   return expanded;
 }
 

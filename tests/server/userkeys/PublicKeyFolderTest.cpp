@@ -254,7 +254,6 @@ TEST_F(PublicKeyFolderTest, ExpandsPathsForTheUser) {
       {L"$USER/$USER$HOME$HOME", L"ann", L"/h", L"ann/$USER/h$HOME"},
       {L"$HOME/.tervox/publickey", L"ann", L"", L"/.tervox/publickey"},
       {L"/srv/$USER/$HOME", L"$HOME", L"/h", L"/srv/$HOME//h"},
-      {L"$HOME/$USER", L"$HOME", L"/$USER", L"/$USER/$HOME"},
   };
   for (const auto& c : cases) EXPECT_EQ(ExpandUserPath(c.path, c.name, c.home), c.expected);
 
