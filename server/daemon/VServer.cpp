@@ -132,12 +132,9 @@ void VServer::WarnOfKeptSockets(ListenSockets::Comparison areAlike) {
 
 uint32_t VServer::TestConfiguration(bool isForReload) {
   VServer::RefreshFilters();
-  // A disk that hangs must not hold up a reload, which may be there to lock somebody out.
-  if (!isForReload) {
-    config_->WarnOfMissingPaths();
-    config_->WarnOfLimitedMembers();
-  }
-  const uint32_t errors[] = {config_->TestSubconfigurations(/*withPaths=*/!isForReload),
+  config_->WarnOfMissingPaths();
+  config_->WarnOfLimitedMembers();
+  const uint32_t errors[] = {config_->TestSubconfigurations(/*withPaths=*/true),
                              TestDaemonSettings(*config_, isForReload), TestListenAddresses()};
   const auto* const error = std::ranges::find_if(errors, [](uint32_t id) { return id != 0; });
   return error == std::end(errors) ? 0 : *error;
