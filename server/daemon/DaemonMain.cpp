@@ -37,6 +37,7 @@ static uint32_t SignalDaemon(const VServerUnix& server, const wchar_t* program, 
   VReportMessageParams message(msg::SendingHangup);
   message.With(program).AddFormattedInsert(L"%1!05d!", static_cast<uint64_t>(pid));
   ReportMessage(topic::kInformation, message);
+  if (!RunsThisProgram(pid)) return log.Fail(VReportMessageParams(ESRCH));
   return kill(pid, SIGHUP) == 0 ? 0 : log.Fail(LastError());
 }
 

@@ -4,6 +4,7 @@
 
 #include <charconv>
 #include <cstdlib>
+#include <fstream>
 #include <string>
 
 #include "Library/VUtils/system/FileOperations.h"
@@ -25,6 +26,15 @@ pid_t ReadPidFile(const VUnicodeString& path) {
   pid_t pid = 0;
   std::from_chars(line.c_str(), line.c_str() + line.length(), pid);
   return pid > 0 ? pid : 0;  // kill takes other numbers for groups of processes
+}
+
+bool RunsThisProgram(pid_t process) {
+  const auto readName = [](const std::string& folder) {
+    std::string name;
+    std::getline(std::ifstream("/proc/" + folder + "/comm"), name);
+    return name;
+  };
+  return readName(std::to_string(process)) == readName("self");
 }
 
 void DeletePidFile(const VUnicodeString& path) {

@@ -8,6 +8,8 @@
 
 bool WritePidFile(const VUnicodeString& path);  // for this process; the cause in the last error
 pid_t ReadPidFile(const VUnicodeString& path);  // 0 when it holds no process number
+// False if a daemon was killed and another program's process has its number now.
+bool RunsThisProgram(pid_t process);
 // Does nothing if another daemon has written the file since.
 void DeletePidFile(const VUnicodeString& path);
 

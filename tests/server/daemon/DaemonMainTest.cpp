@@ -23,6 +23,9 @@ TEST_F(DaemonTest, AnswersWithoutServing) {
   for (const auto& [arguments, outcome] : cases) {
     EXPECT_EQ(Run(arguments).substr(0, outcome.size()), outcome);
   }
+  // That of a killed daemon may be another process's now, such as this one's, which would die.
+  WriteTestFile(folder_ / "pid", std::to_string(getpid()) + "\n");
+  EXPECT_NE(Run({"-reload", "-f", "config"}).find("No such process"), std::string::npos);
   EXPECT_NE(Run({"-reload", "-f", "broken"}).find("Did not send HUP to greeter\n"),
             std::string::npos);
 }
