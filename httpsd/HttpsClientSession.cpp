@@ -142,7 +142,6 @@ CommonClientSession::IdleLimit HttpsClientSession::GetIdleLimit() const {
 }
 
 void HttpsClientSession::Terminate(const VReportMessageParams&) {
-  if (GetSocket()) return EndSession();  // the processor hasn't started
   processor_->Disconnect();
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Library/VUtils/net/IHostnameResolver.h"
+#include "Library/VUtils/net/IInternetAddress.h"
 #include "config/ServerConfig.h"
 #include "server/interfaces/IUser.h"
 
@@ -18,8 +18,6 @@ class IClientSession : public IInsertSessionId {
   virtual AddressPointer GetServerAddress() const = 0;
   VString GetClientAddressText() const;  // without port; empty when there is none
   uint16_t GetClientPort() const;
-  // Calls the sink before returning when the name is cached.
-  virtual void ResolveClientHostName(IHostnameResolverSink* sink) = 0;
   virtual UserPointer GetUser() const = 0;
 
   // ---- Configuration and rights. ----

@@ -45,7 +45,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void SetLogEventInfo(VLogEvent& event) const override;
   AddressPointer GetClientAddress() const override { return client_; }
   AddressPointer GetServerAddress() const override { return local_; }
-  void ResolveClientHostName(IHostnameResolverSink* sink) override;
   UserPointer GetUser() const override { return user_; }
   std::shared_ptr<const KovelConfig> GetConfig() const override;
   bool ApplyUserSubconfiguration() override;
@@ -144,17 +143,9 @@ class CommonClientSession : public VUnknown<IClientSession> {
   }
 
  private:
-  struct NameLookup {
-    VReportMessageParams status;
-    HostnameResolution result;
-  };
-
-  void LookUpClientName();
-  void TakeClientName(const HostnameResolution& client);
-  void RejectForSpoofing(const VString& name);
-  void RejectForLookup(const IReportMessageParams& status);
-  void CloseConnection();
-  void AdmitConnection();
+  // For filters: whether the client has a name, and which. False, which is logged, if a look-up
+  // fails, or if the name's addresses are others: the owner of an address can give it any name.
+  bool FindClientName();
   bool IsUserFiltered();
   // Whether a rule refuses the named user, whatever the password is.
   LoginOutcome FindRefusal(const LoginService& service);
@@ -180,9 +171,8 @@ class CommonClientSession : public VUnknown<IClientSession> {
   // Admission.
   uint32_t refusalReason_ = 0;
   VReportMessageParams refusal_;
-  bool isConfigured_ = true;              // false: the network's sub-configuration failed to load
-  HostnameResolution host_;               // the client's address and confirmed name, for filters
-  std::optional<NameLookup> clientName_;  // the reverse look-up's answer, not confirmed
+  bool isConfigured_ = true;  // false: the network's sub-configuration failed to load
+  HostnameResolution host_;   // the client's address and confirmed name, for filters
 
   // The log-in.
   bool isUserCounted_ = false;

@@ -1,17 +1,18 @@
 // Whether a client may connect: a refusal that the server has decided, the connection filters with
-// the host names that they need, and the denied hosts. Then, whether the user may log in from there.
+// the host names that they need, and the denied hosts. Then, whether the user may log in from
+// there.
+
+#include <netinet/in.h>
 
 #include <chrono>
 #include <thread>
-#include <utility>
 
-#include "Library/VUtils/net/InternetAddress.h"
+#include "Library/VUtils/loop/VSelector.h"
 #include "server/session/CommonClientSession.h"
 #include "server/session/ConfirmHostName.h"
 #include "server/session/ProcessTitle.h"
 #include "server/session/ResolveHelper.h"
 #include "server/session/SessionMessages.h"
-#include "server/session/VGlobalDataCache.h"
 
 void CommonClientSession::SetRefusal(uint32_t reason, const VReportMessageParams& message) {
   refusalReason_ = reason;
@@ -22,19 +23,19 @@ void CommonClientSession::CheckConnectionAllowed() {
   if (refusal_.GetMessageId() != 0) return DisconnectWithReason(refusalReason_, refusal_);
   if (!isConfigured_) return EndSession();
 
-  const FilterDecision decision = GetConnectionFilterList().Check(host_, 0);
-  if (decision.answer == FilterAnswer::NameNeeded) return LookUpClientName();
-  if (decision.answer == FilterAnswer::Denied) {
+  FilterDecision decision = GetConnectionFilterList().Check(host_, 0);
+  if (decision.answer == FilterAnswer::NameNeeded) {
+    if (!FindClientName()) {
+      return DisconnectWithReason(0, MakeSessionMessage(*this, msg::SessionClosed));
+    }
+    decision = GetConnectionFilterList().Check(host_, 0);
+  }
+  if (decision.answer != FilterAnswer::Allowed) {
     Log(topic::kConnection, msg::ConnectionFiltered, GetClientAddressText(),
         std::to_string(decision.position));
-  } else if (GetServer()->CheckDenyHosts(*this, host_)) {
-    return AdmitConnection();
+    return EndSessionAfterDelay();
   }
-  EndSessionAfterDelay();
-}
-
-void CommonClientSession::AdmitConnection() {
-  if (!socket_) return;  // the session has ended while a name was looked up
+  if (!GetServer()->CheckDenyHosts(*this, host_)) return EndSessionAfterDelay();
   Log(topic::kConnection, msg::ConnectionAccepted, client_->ToString(/*withPort=*/true));
   StartProtocol();
 }
@@ -46,57 +47,49 @@ void CommonClientSession::EndSessionAfterDelay() {
   std::this_thread::sleep_for(std::chrono::seconds(1));
 }
 
-void CommonClientSession::CloseConnection() {
-  DisconnectWithReason(0, MakeSessionMessage(*this, msg::SessionClosed));
-}
-
 // ---- The client's name. ----
 
-void CommonClientSession::LookUpClientName() {
-  const auto self = VUnknownPointer<CommonClientSession>::Retain(this);
-  const auto confirm = [self](const IReportMessageParams& status,
-                              const HostnameResolution& client) {
-    if (HasNoName(status)) return self->TakeClientName({{}, {}, {}, /*isNameless=*/true});
-    if (status.GetMessageId() != 0) return self->RejectForLookup(status);
-    const auto decide = [self, client](const IReportMessageParams& status,
-                                       const HostnameResolution& found, bool leadsBack) {
-      if (status.GetMessageId() != 0) return self->RejectForLookup(status);
-      if (!leadsBack) return self->RejectForSpoofing(found.name);
-      self->TakeClientName(client);
-    };
-    ConfirmHostName(client.name, self->client_, decide);
+using Lookup =
+    std::function<void(IHostnameResolver&, IHostnameResolverSink*, IDeferredProcedureDispatcher*)>;
+
+// Waits for the answer, as the session can do nothing else for its client meanwhile.
+static HostnameResolution WaitFor(const Lookup& lookUp, VReportMessageParams& status) {
+  const auto loop = MakeObject<VSelector>();
+  std::optional<HostnameResolution> answer;
+  const auto take = [&](const IReportMessageParams& outcome, const HostnameResolution& result) {
+    status = outcome.GetImplementation();
+    answer = result;
   };
-  ResolveClientHostName(MakeObject<ResolveHelper>(confirm).Get());
+  lookUp(GetServer()->GetHostnameResolver(), MakeObject<ResolveHelper>(take).Get(), loop.Get());
+  while (!answer) loop->RunOnce();
+  return *answer;
 }
 
-void CommonClientSession::TakeClientName(const HostnameResolution& client) {
-  host_.name = client.name;
-  host_.otherNames = client.otherNames;
-  host_.isNameless = client.isNameless;
-  CheckConnectionAllowed();
-}
-
-void CommonClientSession::RejectForSpoofing(const VString& name) {
-  Log(topic::kConnection, msg::ConnectionSpoofed, GetClientAddressText(), name);
-  CloseConnection();
-}
-
-void CommonClientSession::RejectForLookup(const IReportMessageParams& status) {
-  Log(topic::kConnection, msg::ConnectionFilterFailed, GetClientAddressText(),
-      status.GetSingleLineTextTrimmed());
-  CloseConnection();
-}
-
-void CommonClientSession::ResolveClientHostName(IHostnameResolverSink* sink) {
-  if (clientName_) return sink->OnResolved(nullptr, &clientName_->status, &clientName_->result);
-  const auto remember = [self = VUnknownPointer<CommonClientSession>::Retain(this),
-                         sink = VUnknownPointer<IHostnameResolverSink>::Retain(sink)](
-                            const IReportMessageParams& status, const HostnameResolution& result) {
-    self->clientName_ = NameLookup{status.GetImplementation(), result};
-    sink->OnResolved(nullptr, &status, &result);
+bool CommonClientSession::FindClientName() {
+  VReportMessageParams status;
+  const auto askForName = [this](IHostnameResolver& resolver, auto* sink, auto* loop) {
+    resolver.ResolveAddress(sink, nullptr, client_.Get(), loop);
   };
-  GetServer()->GetHostnameResolver().ResolveAddress(MakeObject<ResolveHelper>(remember).Get(),
-                                                    nullptr, client_.Get());
+  const HostnameResolution named = WaitFor(askForName, status);
+  if (HasNoName(status)) return host_.isNameless = true;
+
+  const auto askForAddresses = [&named](IHostnameResolver& resolver, auto* sink, auto* loop) {
+    resolver.ResolveName(sink, nullptr, named.name.c_str(), 0, IPPROTO_TCP, loop);
+  };
+  HostnameResolution found;
+  if (status == 0) found = WaitFor(askForAddresses, status);
+  if (status != 0) {
+    Log(topic::kConnection, msg::ConnectionFilterFailed, GetClientAddressText(),
+        status.GetSingleLineTextTrimmed());
+    return false;
+  }
+  if (!LeadsTo(found, client_)) {
+    Log(topic::kConnection, msg::ConnectionSpoofed, GetClientAddressText(), found.name);
+    return false;
+  }
+  host_.name = named.name;
+  host_.otherNames = named.otherNames;
+  return true;
 }
 
 // ---- The user's own rules. ----
@@ -105,13 +98,8 @@ bool CommonClientSession::IsUserFiltered() {
   if (!HasUserSubconfiguration()) return false;
   const auto check = [this] { return GetConnectionFilterList().Check(host_, 0).answer; };
   FilterAnswer answer = check();
-  VReportMessageParams failure;
-  if (answer == FilterAnswer::NameNeeded && FindHostName(client_, host_, failure)) answer = check();
+  if (answer == FilterAnswer::NameNeeded && FindClientName()) answer = check();
   if (answer == FilterAnswer::Allowed) return false;
-  if (failure != 0) {
-    Log(topic::kConnection, msg::ConnectionFilterFailed, GetClientAddressText(),
-        failure.GetSingleLineTextTrimmed());
-  }
   Log(topic::kAuthentication, msg::FilteredBySubconfiguration);
   return true;
 }

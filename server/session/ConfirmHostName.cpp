@@ -1,10 +1,9 @@
 #include "server/session/ConfirmHostName.h"
 
-#include <netdb.h>
+#include <netinet/in.h>
 
 #include <algorithm>
 
-#include "Library/VUtils/net/HostnameLookup.h"
 #include "Library/VUtils/net/NetMessages.h"
 #include "server/interfaces/ITervox.h"
 #include "server/session/ResolveHelper.h"
@@ -13,7 +12,7 @@ bool HasNoName(const IReportMessageParams& status) {
   return status.GetMessageId() == msg::HostNotFound;
 }
 
-static bool LeadsTo(const HostnameResolution& found, const AddressPointer& address) {
+bool LeadsTo(const HostnameResolution& found, const AddressPointer& address) {
   return std::ranges::any_of(
       found.addresses, [&](const AddressPointer& each) { return each->IsEqual(address.Get()); });
 }
@@ -25,17 +24,4 @@ void ConfirmHostName(const VString& name, const AddressPointer& address, NameCon
   };
   GetServer()->GetHostnameResolver().ResolveName(MakeObject<ResolveHelper>(compare).Get(), nullptr,
                                                  name.c_str(), 0, IPPROTO_TCP);
-}
-
-bool FindHostName(const AddressPointer& address, HostnameResolution& host,
-                  IReportMessageParams& failure) {
-  HostnameResolution client, found;
-  int code = ResolveAddressName(address.Get(), client);
-  if (code == EAI_NONAME) return host.isNameless = true;
-  if (code == 0) code = ResolveHostName(client.name.c_str(), 0, IPPROTO_TCP, found);
-  if (code != 0) SetLookupErrorMessage(code, &failure);
-  if (code != 0 || !LeadsTo(found, address)) return false;
-  host.name = client.name;
-  host.otherNames = client.otherNames;
-  return true;
 }

@@ -7,6 +7,7 @@
 // Whether a reverse look-up has found that the address has no name. Then no rule that names a host
 // is about this client. After a look-up that failed, it might be.
 bool HasNoName(const IReportMessageParams& status);
+bool LeadsTo(const HostnameResolution& found, const AddressPointer& address);
 
 // The answer to ConfirmHostName: `status` tells why the look-up failed, if it did. `found` holds
 // the addresses of the name.
@@ -16,9 +17,3 @@ using NameConfirmation = std::function<void(const IReportMessageParams& status,
 // Looks up the addresses of a name that a reverse look-up of `address` has given. The name counts
 // only if `address` is one of them: the owner of an address can give it anybody's name.
 void ConfirmHostName(const VString& name, const AddressPointer& address, NameConfirmation done);
-
-// Both look-ups, blocking: for a client that can do nothing else meanwhile. False when the name is
-// another host's, or with the reason in `failure` when a look-up failed. A host without a name is
-// marked as such.
-bool FindHostName(const AddressPointer& address, HostnameResolution& host,
-                  IReportMessageParams& failure);

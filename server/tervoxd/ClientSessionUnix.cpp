@@ -232,7 +232,6 @@ void ClientSessionUnix::DisconnectWithReason(uint32_t reason, const VReportMessa
 }
 
 void ClientSessionUnix::Terminate(const VReportMessageParams& reason) {
-  if (GetSocket()) return EndSession();  // the client has heard nothing of us yet
   if (transport_) transport_->GetPacketPump().Disconnect(DisconnectReason::ByApplication, reason);
 }
 

@@ -31,7 +31,6 @@ class FakeSession : public VUnknown<IClientSession> {
   }
   AddressPointer GetClientAddress() const override { return client; }
   AddressPointer GetServerAddress() const override { return server; }
-  void ResolveClientHostName(IHostnameResolverSink*) override { abort(); }
   UserPointer GetUser() const override { return user; }
 
   std::shared_ptr<const KovelConfig> GetConfig() const override { return config; }

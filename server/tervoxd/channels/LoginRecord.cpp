@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "config/ServerConfig.h"
+#include "server/interfaces/ITervox.h"
 #include "server/interfaces/SessionLog.h"
 #include "server/session/ResolveHelper.h"
 #include "server/tervoxd/channels/ChannelMessages.h"
@@ -74,5 +75,6 @@ void LoginRecord::ResolveHost(IClientSession& session) {
     SetField(current->ut_host, result.name);
     UpdateUtmp(*current);
   };
-  session.ResolveClientHostName(MakeObject<ResolveHelper>(take).Get());
+  GetServer()->GetHostnameResolver().ResolveAddress(MakeObject<ResolveHelper>(take).Get(), nullptr,
+                                                    session.GetClientAddress().Get());
 }

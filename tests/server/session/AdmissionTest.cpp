@@ -47,32 +47,6 @@ TEST_F(SessionTest, FiltersDecideWithNamesThatLeadBackToTheClient) {
   EXPECT_EQ(WithoutNumber(*session, session->Admit("192.0.2.10")), "0 N: Connection closed");
 }
 
-TEST_F(SessionTest, ANameThatTriggersAskedForIsStillToBeConfirmed) {
-  struct Sink : VUnknown<IHostnameResolverSink> {
-    void OnResolved(void*, const IReportMessageParams* status,
-                    const HostnameResolution* result) override {
-      EXPECT_EQ(status->GetMessageId(), 0u);
-      name = result->name.c_str();
-    }
-    std::string name;
-  } sink;
-  Configure("ConnectionFilterTableV2 {{host pc.example.test, access allow}}");
-  server_.resolver.names = {{"192.0.2.8", "pc.example.test"}};
-  server_.resolver.addresses = {{"pc.example.test", "192.0.2.7"}};
-
-  const auto session = NewSession();
-  session->Connect("192.0.2.8");
-  session->ResolveClientHostName(&sink);
-  EXPECT_EQ(std::exchange(sink.name, ""), "pc.example.test");
-  session->CheckConnectionAllowed();
-  EXPECT_EQ(WithoutNumber(*session, session->events), "0 N: Connection closed");
-  EXPECT_EQ(session->GetClientHostName(), "");
-
-  server_.resolver.names.clear();  // it isn't asked again
-  session->ResolveClientHostName(&sink);
-  EXPECT_EQ(sink.name, "pc.example.test");
-}
-
 TEST_F(SessionTest, ARefusalFromBeforeGoesFirst) {
   Configure("ConnectionFilterTableV2 {{ip 192.0.2.7, access deny}}");
   const auto session = NewSession();

@@ -77,6 +77,20 @@ TEST_F(SubconfigurationTest, TheUsersGoesOverThatOfTheNetworkAndCanBeDropped) {
   EXPECT_EQ(GetServerConfig()->IdentComment, L"server");
 }
 
+TEST_F(SubconfigurationTest, FiltersOfAUserBelieveOnlyNamesThatLeadBack) {
+  Write("user", "ConnectionFilterTableV2 {{host pc.example.test, access allow}}");
+  Configure(UserMap());
+  server_.resolver.names = {{"192.0.2.7", "pc.example.test"}, {"192.0.2.8", "pc.example.test"}};
+  server_.resolver.addresses = {{"pc.example.test", "192.0.2.7"}};
+  for (const std::string client : {"192.0.2.7", "192.0.2.8"}) {
+    const auto session = NewSession();
+    EXPECT_EQ(session->Admit(client.c_str()), "started");
+    session->User().subconfig = InFolder("user");
+    EXPECT_TRUE(session->ApplyUserSubconfiguration());
+    EXPECT_EQ(session->AdmitUser(), client == "192.0.2.7");
+  }
+}
+
 TEST_F(SubconfigurationTest, AWarningHarmsNothingAndAnErrorEndsTheSession) {
   const std::string filter = "ConnectionFilterTableV2 {{ip 192.0.2.7, access deny}}\n";
   const struct {

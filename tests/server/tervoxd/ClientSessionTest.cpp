@@ -96,21 +96,4 @@ TEST_F(ClientSessionTest, BandwidthIsLimitedOnceTheUserIsLoggedIn) {
   EXPECT_GE(VTime::Now().GetTime(), 1'000'000 + 15);
 }
 
-TEST_F(ClientSessionTest, TheClientMayLeaveWhileHisNameIsLookedUp) {
-  LogIn("");
-  server_.connectionFilters = {};
-  server_.connectionFilters.AddEntry(L"H,allow,localhost,0");
-  server_.resolver.names = {{"127.0.0.1", "localhost"}};
-  server_.resolver.addresses = {{"localhost", "127.0.0.1"}};
-  server_.resolver.isSlow = true;
-  session_->CheckConnectionAllowed();
-  client->Close(true);
-  EXPECT_TRUE(RunUntil([&] { return server_.isStopRequested; }));
-
-  server_.resolver.isSlow = false;
-  server_.resolver.AnswerAtLast();
-  server_.connectionFilters = {};  // now he would be refused
-  session_->CheckConnectionAllowed();
-}
-
 }  // namespace
