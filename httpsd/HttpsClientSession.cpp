@@ -145,12 +145,6 @@ void HttpsClientSession::Terminate(const VReportMessageParams&) {
   processor_->Disconnect();
 }
 
-// The request under way may be another user's: a proxy may have passed the connection on.
-void HttpsClientSession::EndForLogging() {
-  Log(topic::kConnection, MakeSessionMessage(*this, msg::TooMuchLogged));
-  if (processor_) processor_->Retire();
-}
-
 void HttpsClientSession::OnConnectionEnded(const VReportMessageParams& reason) {
   VReportMessageParams message(reason == 0 ? msg::HttpSessionEnded : msg::HttpSessionFailed);
   if (reason != 0) message.AddInsert(reason.GetSingleLineTextTrimmed());

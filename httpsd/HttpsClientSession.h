@@ -29,7 +29,6 @@ class HttpsClientSession final : public CommonClientSession, private IHttpProces
   void StartProtocol() override;
   void EndSession() override;
   void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
-  void EndForLogging() override;
   uint64_t GetIdleSeconds() const override { return processor_->GetIdleSeconds(); }
   IdleLimit GetIdleLimit() const override;
 

@@ -33,7 +33,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Disconnect();  // for a time-out: a request that is under way gets 408
   void AbortResponse() { connection_->CloseAfterWrites(); }
   // Ends the connection behind the request under way. A new client's first request may still come.
-  void Retire(bool servesNewClient = true);
+  void Retire(bool servesNewClient);
 
   uint64_t GetIdleSeconds() const;
   virtual std::optional<uint32_t> GetIdleTimeout();  // nothing: there is none

@@ -109,7 +109,6 @@ class IUser : public IInsertSessionId {
   bool IsConfined(const KovelConfig& config) const;  // "Chroot Users" and "Chroot Groups"
 
   // ---- Programs. ----
-  virtual bool IsEnvironmentBuilt() const = 0;
   virtual const EnvironmentTable& GetEnvironment() const = 0;
   virtual void SetEnvironmentValue(const char* name, const VString& value) = 0;
   // In a forked child, before exec: drops privileges permanently, with chroot for a confined user.

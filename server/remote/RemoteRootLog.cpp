@@ -45,14 +45,7 @@ void RemoteRootLog::Trace(const IReportMessageParams& message, uint32_t flags) c
   const uint32_t kind = flags & kKindBits;
   const uint32_t label = kind < std::size(kLabels) ? kLabels[kind] : 0;
   const std::wstring direction = label ? VReportMessageParams::GetMessageTextForId(label) : L"";
-  const VLogEvent event = MakeSessionEvent(
+  files_->LogEvent(MakeSessionEvent(
       session_, kind == SSH2::kTraceError ? topic::kError : topic::kDebug,
-      MakeSessionMessage(session_, msg::RootLogLine, direction, message.GetTextTrimmed()));
-  const VUnicodeString owner = session_.GetUser()->GetDisplayName() + L" (" + name_ + L")";
-  const auto warn = [this](const VReportMessageParams& message) {
-    VLogEvent warning(topic::kWarning);
-    warning.SetReportMessage(message);
-    files_->LogEvent(warning);
-  };
-  if (allowance_.Admits(event, owner, warn)) files_->LogEvent(event);
+      MakeSessionMessage(session_, msg::RootLogLine, direction, message.GetTextTrimmed())));
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Library/VUtils/log/LogFileDestination.h"
-#include "server/session/LogAllowance.h"
 #include "server/vfs/VirtualDirectory.h"
 
 // Logs for the connection of one remote root: its course in the daemon's log, and the transport's
@@ -22,5 +21,4 @@ class RemoteRootLog {
   const uint16_t port_;
   bool isTried_ = false;
   VUnknownPointer<LogFileDestination> files_;
-  mutable LogAllowance allowance_{2'000'000};  // of the files
 };

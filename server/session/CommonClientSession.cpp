@@ -175,15 +175,6 @@ void CommonClientSession::DisconnectFor(uint32_t id) {
   Log(topic::kConnection, message);
 }
 
-void CommonClientSession::EndForLogging() {
-  DisconnectFor(msg::TooMuchLogged);
-}
-
-void CommonClientSession::OnTooMuchLogged() {
-  GetDeferredProcedureDispatcher()->QueueCall(
-      [self = VUnknownPointer<CommonClientSession>::Retain(this)] { self->EndForLogging(); });
-}
-
 // ---- Triggers. ----
 
 void CommonClientSession::FireLoginTriggers() {

@@ -9,7 +9,6 @@
 #include "server/interfaces/SessionLog.h"
 #include "server/session/Login.h"
 #include "server/session/LoginFailures.h"
-#include "server/session/SessionLogFilter.h"
 #include "server/session/Subconfiguration.h"
 
 // What the sessions of all daemons have in common: connection filters, log-ins and bans, time-outs,
@@ -68,7 +67,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   virtual void EndSessionAfterDelay();  // the same, and the process stays for a second
   // Refuses a connection whose protocol has not started.
   virtual void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) = 0;
-  virtual void EndForLogging();  // the client has caused too many records without a log-in
   virtual uint64_t GetIdleSeconds() const = 0;
   struct IdleLimit {
     uint32_t seconds;  // 0: none
@@ -159,7 +157,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void SetIdleTimer(uint32_t seconds);
   void CheckIdleTime();
   void DisconnectFor(uint32_t message);
-  void OnTooMuchLogged();
 
   const UserFactory createUser_;
   uint32_t number_;
@@ -185,8 +182,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   std::unique_ptr<Subconfiguration> networkSettings_, userSettings_;
   bool isUserConfigured_ = false;  // also if no sub-configuration is for the user
   int debugLevel_ = 0;
-
-  SessionLogFilter logFilter_{*this, [this] { OnTooMuchLogged(); }};
 
   Deadline authenticationTimer_;
   Deadline idleTimer_;

@@ -70,7 +70,6 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool IsRestrictedToHome(const KovelConfig& config) const override;
 
   // Programs.
-  bool IsEnvironmentBuilt() const override { return who_->isEnvironmentBuilt; }
   const EnvironmentTable& GetEnvironment() const override { return who_->environment; }
   void SetEnvironmentValue(const char* name, const VString& value) override;
   bool BecomeUser() override;

@@ -142,7 +142,7 @@ class FailingTervoxdTest(FailingSshdTest):
 
 
 class LogTest(remote.RemoteTest):
-    def test_it_is_bounded(self):
+    def test_requests_that_succeed_are_not_in_it(self):
         self.front()
         client = self.open_sftp()
         self.put_far("file", b"")
@@ -151,13 +151,6 @@ class LogTest(remote.RemoteTest):
         before = log()
         client.stat("/far/file")
         self.assertEqual(log(), before)
-
-        for _ in range(300):
-            self.assertRaises(OSError, client.stat, "/far" + 15 * ("/" + 200 * "z"))
-        self.assertLess(len(log()), 2_200_000)
-        self.assertIn(f"{self.user.name} (far) causes too many log records", log())
-        # What the user causes in the main log has a share of its own.
-        self.assertNotIn("too many log records", self.daemon.log())
 
 
 class TrustTest(remote.RemoteTest):

@@ -72,7 +72,6 @@ class FakeUser : public VUnknown<IUser> {
   }
   bool IsRestrictedToHome(const KovelConfig&) const override { return false; }
 
-  bool IsEnvironmentBuilt() const override { return true; }
   const EnvironmentTable& GetEnvironment() const override { return environment; }
   void SetEnvironmentValue(const char*, const VString&) override {}
   bool BecomeUser() override { return true; }

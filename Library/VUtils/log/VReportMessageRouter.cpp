@@ -1,7 +1,6 @@
 #include "Library/VUtils/log/VReportMessageRouter.h"
 
 #include <algorithm>
-#include <utility>
 
 size_t VReportMessageRouter::AddDestination(VReportMessageDestination* destination) {
   destinations_.push_back(destination);
@@ -23,31 +22,13 @@ bool VReportMessageRouter::HasTopic(int32_t topic) const {
   });
 }
 
-void VReportMessageRouter::RemoveFilter(const IReportFilter* filter) {
-  if (filter_ == filter) filter_ = nullptr;
-}
-
-bool VReportMessageRouter::Admits(const VLogEvent& event) {
-  if (!filter_) return true;
-  IReportFilter* const filter = std::exchange(filter_, nullptr);
-  const bool isAdmitted = filter->Admits(event);
-  filter_ = filter;
-  return isAdmitted;
-}
-
 // By index, since a destination may itself report something, and the list change meanwhile.
 
 void VReportMessageRouter::ReportMessage(const IReportMessageParams& message) {
-  if (filter_) {
-    VLogEvent event(message.GetTopic());
-    event.SetReportMessage(message);
-    if (!Admits(event)) return;
-  }
   for (size_t i = 0; i < destinations_.size(); ++i) destinations_[i]->ReportMessage(message);
 }
 
 void VReportMessageRouter::LogEvent(const VLogEvent& event) {
-  if (!Admits(event)) return;
   for (size_t i = 0; i < destinations_.size(); ++i) destinations_[i]->LogEvent(event);
 }
 

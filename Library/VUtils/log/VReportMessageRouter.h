@@ -4,15 +4,6 @@
 
 #include "Library/VUtils/log/VReportMessageDestination.h"
 
-// Says what is written. What it reports in its turn is written without asking it.
-class IReportFilter {
- public:
-  virtual bool Admits(const VLogEvent& event) = 0;
-
- protected:
-  ~IReportFilter() = default;
-};
-
 // Passes every report and record to all destinations, in the order of their registration, on the
 // reporting thread. It takes no lock and no reference: owners register destinations before anything
 // reports, and remove them before they go.
@@ -24,17 +15,11 @@ class VReportMessageRouter {
   size_t GetDestinationCount() const { return destinations_.size(); }
   void RemoveAllDestinations() { destinations_.clear(); }
 
-  void SetFilter(IReportFilter* filter) { filter_ = filter; }  // null: everything is written
-  void RemoveFilter(const IReportFilter* filter);              // unless another has replaced it
-
   bool HasTopic(int32_t topic) const;  // whether any destination writes it
   void ReportMessage(const IReportMessageParams& message);
   void LogEvent(const VLogEvent& event);
   void ResetAfterFork();
 
  private:
-  bool Admits(const VLogEvent& event);
-
   std::vector<VReportMessageDestination*> destinations_;
-  IReportFilter* filter_ = nullptr;
 };
