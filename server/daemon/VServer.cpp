@@ -31,7 +31,7 @@ VServer::~VServer() {
 }
 
 bool VServer::Initialize(VReportMessageParams& error) {
-  if (!globalData_.Create(error)) return false;
+  if (!loginTables_.Create(error)) return false;
   isLibraryStarted_ = true;
   if (!SSH2::InitializeSSHLibrary(/*fips=*/false, error)) return false;
   RegisterRemoteRoots(GetProductName());

@@ -10,7 +10,7 @@
 #include "config/filters/DenyHostsFilterList.h"
 #include "server/daemon/ListenSockets.h"
 #include "server/interfaces/ITervox.h"
-#include "server/session/VGlobalDataCache.h"
+#include "server/session/LoginTables.h"
 
 namespace Interface {
 class VServer : public ITervox, public IListenOwner, public ILogFileDestinationSink {};
@@ -56,7 +56,7 @@ class VServer : public VUnknown<Interface::VServer> {
   const ConnectionFilterList& GetPortForwardFilterList() const override {
     return portForwardFilters_;
   }
-  VGlobalDataCache& GetGlobalData() override { return globalData_; }
+  LoginTables& GetLoginTables() override { return loginTables_; }
   ILogFileDestinationSink* GetLogFileSink() override { return this; }
 
  protected:
@@ -109,8 +109,8 @@ class VServer : public VUnknown<Interface::VServer> {
   VReportMessageParams configError_;
   const VUnknownPointer<IHostnameResolver> resolver_ = MakeObject<VHostnameResolver>();
   const SocketFactory socketFactory_;
-  VGlobalDataCache globalData_;
-  DenyHostsFilterList denyHosts_{globalData_};
+  LoginTables loginTables_;
+  DenyHostsFilterList denyHosts_{loginTables_};
   ConnectionFilterList connectionFilters_, portForwardFilters_;
   SyslogSettings syslogSettings_ = {};
   VUnknownPointer<VSyslogServerDestination> remoteSyslog_;

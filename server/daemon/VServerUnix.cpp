@@ -148,7 +148,7 @@ void VServerUnix::Terminate() {
 bool VServerUnix::MayStop() {
   if (!stopRequested_ || PendingOutput::KeepsProcessAlive()) return false;
   if (session_ && !std::exchange(hasLeft_, true)) {
-    GetGlobalData().RemoveUserConnection(getpid());
+    GetLoginTables().RemoveUserConnection(getpid());
     TellMaster(ChildKind::Leaving);
   }
   return GetActiveTriggerCount() == 0 && IsLogSent();
@@ -193,7 +193,7 @@ void VServerUnix::ReapChildren() {
 }
 
 void VServerUnix::OnSessionEnded(pid_t pid, const Child& child, int status) {
-  GetGlobalData().RemoveUserConnection(pid);  // if it was killed
+  GetLoginTables().RemoveUserConnection(pid);  // if it was killed
   OnSessionProcessEnded(pid);
   if (WIFEXITED(status) && WEXITSTATUS(status) == kLoginStuck) {
     VReportMessageParams message(msg::LoginStuck);

@@ -4,7 +4,7 @@
 #include "Library/VUtils/net/ISocket.h"
 #include "server/interfaces/IClientSession.h"
 
-class VGlobalDataCache;
+class LoginTables;
 
 // The exit status of a session's process in which PAM or the account database hasn't answered.
 inline constexpr int kLoginStuck = 75;
@@ -48,7 +48,7 @@ class ITervox {
   virtual void DenyHostTemporarily(const AddressPointer& address, time_t time) = 0;
   virtual const ConnectionFilterList& GetConnectionFilterList() const = 0;
   virtual const ConnectionFilterList& GetPortForwardFilterList() const = 0;
-  virtual VGlobalDataCache& GetGlobalData() = 0;  // shared by all processes of the daemon
+  virtual LoginTables& GetLoginTables() = 0;  // shared by all processes of the daemon
 
   // ---- Logs. ----
   virtual void AddLogTopics(const KovelConfig& config,

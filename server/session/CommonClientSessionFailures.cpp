@@ -4,8 +4,8 @@
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "Library/VUtils/system/VTime.h"
 #include "server/session/CommonClientSession.h"
+#include "server/session/LoginTables.h"
 #include "server/session/SessionMessages.h"
-#include "server/session/VGlobalDataCache.h"
 
 // %1 to %3 are the session, the user and the client's address.
 template <class... Texts>
@@ -43,7 +43,7 @@ bool CommonClientSession::OnAuthenticationFailure() {
 
   ITervox& server = *GetServer();
   const VString network = GetCountedNetwork(client_);
-  const uint64_t failures = server.GetGlobalData().CountAuthenticationFailure(
+  const uint64_t failures = server.GetLoginTables().CountAuthenticationFailure(
       network, user_->GetUserName(), config->DenyHostAfterFailureTime);
   const std::string count = std::to_string(failures);
   const std::string window = std::to_string(config->DenyHostAfterFailureTime);
@@ -59,7 +59,7 @@ bool CommonClientSession::OnAuthenticationFailure() {
                     config->DenyHostsFile.GetValue(), count, window);
     server.DenyHostPermanently(client_, static_cast<uint32_t>(failures));
   }
-  server.GetGlobalData().ResetAuthenticationFailures(network);
+  server.GetLoginTables().ResetAuthenticationFailures(network);
   return true;
 }
 
@@ -69,6 +69,6 @@ bool CommonClientSession::IsClientBanned() const {
 
 void CommonClientSession::OnAuthenticationSuccess(IUser& user) {
   if (!GetServerConfig()->DenyHostAfterFailure) return;
-  GetServer()->GetGlobalData().ForgetFailuresOf(user.GetUserName(), GetCountedNetwork(client_));
+  GetServer()->GetLoginTables().ForgetFailuresOf(user.GetUserName(), GetCountedNetwork(client_));
   LogAboutAddress(topic::kAuthentication, msg::FailureCountReset, *this, user);
 }

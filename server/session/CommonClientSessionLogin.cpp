@@ -9,9 +9,9 @@
 #include "server/interfaces/RunAs.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/session/CommonClientSession.h"
+#include "server/session/LoginTables.h"
 #include "server/session/ProcessTitle.h"
 #include "server/session/SessionMessages.h"
-#include "server/session/VGlobalDataCache.h"
 
 // The user gets a new object, as files that the previous user still has open refer to the old one.
 bool CommonClientSession::NameUser(const VUnicodeString& name) {
@@ -115,15 +115,15 @@ bool CommonClientSession::CountUserConnection(VReportMessageParams& refusal) {
   const int64_t commonLimit = GetServerConfig()->MaximumConnectionsPerUser;
   if (ownLimit == kNotSet && commonLimit == 0) return true;
   const int64_t limit = std::max<int64_t>(0, ownLimit == kNotSet ? commonLimit : ownLimit);
-  isUserCounted_ = GetServer()->GetGlobalData().AddUserConnection(user_->GetUserName(), getpid(),
-                                                                  static_cast<uint64_t>(limit));
+  isUserCounted_ = GetServer()->GetLoginTables().AddUserConnection(user_->GetUserName(), getpid(),
+                                                                   static_cast<uint64_t>(limit));
   if (isUserCounted_) return true;
   refusal = MakeSessionMessage(*this, msg::UserConnectionLimitExceeded, user_->GetDisplayName());
   return false;
 }
 
 void CommonClientSession::UncountUserConnection() {
-  if (isUserCounted_) GetServer()->GetGlobalData().RemoveUserConnection(getpid());
+  if (isUserCounted_) GetServer()->GetLoginTables().RemoveUserConnection(getpid());
   isUserCounted_ = false;
 }
 

@@ -48,7 +48,7 @@ class FakeServer : public ITervox {
   const ConnectionFilterList& GetPortForwardFilterList() const override {
     return portForwardFilters;
   }
-  VGlobalDataCache& GetGlobalData() override { abort(); }
+  LoginTables& GetLoginTables() override { abort(); }
   void AddLogTopics(const KovelConfig&, VReportMessageDestination&) const override {}
   ILogFileDestinationSink* GetLogFileSink() override { return nullptr; }
 

@@ -11,8 +11,8 @@
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "server/daemon/VServerUnix.h"
+#include "server/session/LoginTables.h"
 #include "server/session/SessionMessages.h"
-#include "server/session/VGlobalDataCache.h"
 #include "tests/support/FakeUser.h"
 
 // Tells the client the number of its process and how many connections there are, and after a second
@@ -54,9 +54,9 @@ class GreetingSession final : public CommonClientSession {
   }
 
   void StartProtocol() override {
-    VGlobalDataCache& counters = GetServer()->GetGlobalData();
-    counters.AddUserConnection(L"bob", getpid(), 1000);
-    Say(std::to_string(getpid()) + " " + std::to_string(counters.GetUserConnectionCount(L"bob")) +
+    LoginTables& tables = GetServer()->GetLoginTables();
+    tables.AddUserConnection(L"bob", getpid(), 1000);
+    Say(std::to_string(getpid()) + " " + std::to_string(tables.GetUserConnectionCount(L"bob")) +
         "\n");
     GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
     timer_.Set(1, [this] { Say("still here\n"); });
@@ -65,7 +65,7 @@ class GreetingSession final : public CommonClientSession {
     if (!GetSocket()) return;
     timer_.Cancel();
     CloseSocket();
-    GetServer()->GetGlobalData().RemoveUserConnection(getpid());
+    GetServer()->GetLoginTables().RemoveUserConnection(getpid());
     GetServer()->RequestStop(0);
   }
   void DisconnectWithReason(uint32_t, const VReportMessageParams& message) override {

@@ -57,12 +57,12 @@ TEST_F(LoginTest, TheNextUserInheritsNothing) {
   ASSERT_EQ(LogIn(ann_, "one"), LoginOutcome::Allowed);
   EXPECT_TRUE(session_->CountUserConnection(refusal));
   EXPECT_EQ(GetState(), ann_.GetName() + " mine locale pam");
-  EXPECT_EQ(server_.globalData.GetUserConnectionCount(Name(ann_)), 1u);
+  EXPECT_EQ(server_.loginTables.GetUserConnectionCount(Name(ann_)), 1u);
   const UserPointer first = session_->GetUser();
 
   EXPECT_EQ(LogIn(bob_, "one"), LoginOutcome::WrongPassword);
   EXPECT_EQ(GetState(), before);
-  EXPECT_EQ(server_.globalData.GetUserConnectionCount(Name(ann_)), 0u);
+  EXPECT_EQ(server_.loginTables.GetUserConnectionCount(Name(ann_)), 0u);
   EXPECT_EQ(first->GetUserName(), Name(ann_));
   EXPECT_FALSE(first->GetPamSession());
 }

@@ -8,8 +8,8 @@
 #include "Library/VUtils/net/NetMessages.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/session/CommonClientSession.h"
+#include "server/session/LoginTables.h"
 #include "server/session/SessionMessages.h"
-#include "server/session/VGlobalDataCache.h"
 #include "tests/config/KovelFixture.h"
 #include "tests/support/ChildProcess.h"
 #include "tests/support/FakeServer.h"
@@ -68,23 +68,23 @@ class SessionServer final : public FakeServer {
  public:
   SessionServer() {
     VReportMessageParams error;
-    EXPECT_TRUE(globalData.Create(error));
+    EXPECT_TRUE(loginTables.Create(error));
   }
 
   FakeResolver resolver;
-  VGlobalDataCache globalData;
+  LoginTables loginTables;
   std::string bannedInFile;
 
   IHostnameResolver& GetHostnameResolver() override { return resolver; }
-  VGlobalDataCache& GetGlobalData() override { return globalData; }
+  LoginTables& GetLoginTables() override { return loginTables; }
   bool CheckDenyHosts(const IClientSession&, const ResolvedHost& client) override {
-    return !globalData.Contains(client.addresses.front()->ToNarrowString(false));
+    return !loginTables.Contains(client.addresses.front()->ToNarrowString(false));
   }
   void DenyHostPermanently(const AddressPointer& address, uint32_t failures) override {
     bannedInFile = address->ToNarrowString(false).c_str() + (" " + std::to_string(failures));
   }
   void DenyHostTemporarily(const AddressPointer& address, time_t time) override {
-    globalData.Add(address->ToNarrowString(false), time);
+    loginTables.Add(address->ToNarrowString(false), time);
   }
 };
 

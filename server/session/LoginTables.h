@@ -8,10 +8,15 @@
 #include "Library/VUtils/system/VSharedMemoryCache.h"
 #include "config/filters/ITemporaryBans.h"
 
-// What all processes of a daemon count together: failed log-ins by client address, connections by
-// user, and the addresses that are banned for a time. It is made before the first fork. Names and
-// addresses are compared without regard to case. When the lock fails, nothing changes.
-class VGlobalDataCache final : public ITemporaryBans {
+// What the processes of a daemon must know of each other's clients, in memory that they share. It
+// is made before the first fork. There are three tables:
+//
+// - Failed log-ins by client address, as an attacker may open a connection for each guess.
+// - Connections by user, for "Maximum Connections Per User".
+// - Addresses that are banned for a time. One session bans an address, and all others refuse it.
+//
+// Names and addresses are compared without regard to case. When the lock fails, nothing changes.
+class LoginTables final : public ITemporaryBans {
  public:
   static constexpr size_t kHostLimit = 16'384;
   static constexpr size_t kUserConnectionLimit = 5000;

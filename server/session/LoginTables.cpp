@@ -1,4 +1,4 @@
-#include "server/session/VGlobalDataCache.h"
+#include "server/session/LoginTables.h"
 
 #include <algorithm>
 #include <cstring>
@@ -31,7 +31,7 @@ struct BannedHost {
   }
 };
 
-struct VGlobalDataCache::Data {
+struct LoginTables::Data {
   FailedLogins failed[kHostLimit];
   UserConnection connections[kUserConnectionLimit];
   BannedHost banned[kHostLimit];
@@ -65,7 +65,7 @@ class Guard {
 
 }  // namespace
 
-bool VGlobalDataCache::Create(IReportMessageParams& error) {
+bool LoginTables::Create(IReportMessageParams& error) {
   VGetMonotonicTime();  // which all processes count from here
   void* data;
   int code;
@@ -80,8 +80,8 @@ bool VGlobalDataCache::Create(IReportMessageParams& error) {
 
 // ---- Failed log-ins. ----
 
-uint64_t VGlobalDataCache::CountAuthenticationFailure(const VString& address,
-                                                      const VUnicodeString& user, uint32_t window) {
+uint64_t LoginTables::CountAuthenticationFailure(const VString& address, const VUnicodeString& user,
+                                                 uint32_t window) {
   const Guard guard(memory_);
   if (!guard) return 0;
   const time_t now = VGetMonotonicSeconds();
@@ -107,17 +107,17 @@ uint64_t VGlobalDataCache::CountAuthenticationFailure(const VString& address,
   return earlier + 1;
 }
 
-void VGlobalDataCache::ResetAuthenticationFailures(const VString& address) {
+void LoginTables::ResetAuthenticationFailures(const VString& address) {
   const Guard guard(memory_);
   if (guard) ForgetFailures(address);
 }
 
-void VGlobalDataCache::ForgetFailuresOf(const VUnicodeString& user, const VString& address) {
+void LoginTables::ForgetFailuresOf(const VUnicodeString& user, const VString& address) {
   const Guard guard(memory_);
   if (guard) ForgetFailures(address, HashName(user));
 }
 
-void VGlobalDataCache::ForgetFailures(const VString& address, std::optional<size_t> user) {
+void LoginTables::ForgetFailures(const VString& address, std::optional<size_t> user) {
   const size_t from = HashName(VUnicodeString(address));
   for (FailedLogins& failed : data_->failed) {
     if (failed.address == from && (!user || failed.user == user)) failed = {};
@@ -126,7 +126,7 @@ void VGlobalDataCache::ForgetFailures(const VString& address, std::optional<size
 
 // ---- Connections by user. ----
 
-bool VGlobalDataCache::AddUserConnection(const VUnicodeString& user, pid_t pid, uint64_t limit) {
+bool LoginTables::AddUserConnection(const VUnicodeString& user, pid_t pid, uint64_t limit) {
   const Guard guard(memory_);
   if (!guard) return true;
   auto& connections = data_->connections;
@@ -139,7 +139,7 @@ bool VGlobalDataCache::AddUserConnection(const VUnicodeString& user, pid_t pid, 
   return true;
 }
 
-bool VGlobalDataCache::RemoveUserConnection(pid_t pid) {
+bool LoginTables::RemoveUserConnection(pid_t pid) {
   const Guard guard(memory_);
   if (!guard) return false;
   const auto found = std::ranges::find(data_->connections, pid, &UserConnection::process);
@@ -148,12 +148,12 @@ bool VGlobalDataCache::RemoveUserConnection(pid_t pid) {
   return true;
 }
 
-uint64_t VGlobalDataCache::GetUserConnectionCount(const VUnicodeString& user) const {
+uint64_t LoginTables::GetUserConnectionCount(const VUnicodeString& user) const {
   const Guard guard(memory_);
   return guard ? CountConnections(user) : 0;
 }
 
-uint64_t VGlobalDataCache::CountConnections(const VUnicodeString& user) const {
+uint64_t LoginTables::CountConnections(const VUnicodeString& user) const {
   const size_t wanted = HashName(user);
   return static_cast<uint64_t>(
       std::ranges::count_if(data_->connections, [wanted](const UserConnection& connection) {
@@ -163,7 +163,7 @@ uint64_t VGlobalDataCache::CountConnections(const VUnicodeString& user) const {
 
 // ---- Bans for a time. ----
 
-void VGlobalDataCache::Add(const VString& address, time_t time) {
+void LoginTables::Add(const VString& address, time_t time) {
   const Guard guard(memory_);
   if (!guard) return;
   const auto known = std::ranges::find_if(data_->GetBanned(),
@@ -178,13 +178,13 @@ void VGlobalDataCache::Add(const VString& address, time_t time) {
   data_->bannedEnd = std::max<size_t>(data_->bannedEnd, &host - data_->banned + 1);
 }
 
-bool VGlobalDataCache::Contains(const VString& address) const {
+bool LoginTables::Contains(const VString& address) const {
   const Guard guard(memory_);
   return guard && std::ranges::any_of(data_->GetBanned(),
                                       [&](const BannedHost& host) { return host.Is(address); });
 }
 
-std::vector<VString> VGlobalDataCache::RemoveUntil(time_t time) {
+std::vector<VString> LoginTables::RemoveUntil(time_t time) {
   const Guard guard(memory_);
   if (!guard) return {};
   std::vector<VString> removed;
