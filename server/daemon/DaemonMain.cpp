@@ -68,11 +68,7 @@ static uint32_t Serve(VServerUnix& server, RunMode mode, DaemonLog& log) {
   return server.Run([&] {
     if (mode == RunMode::Debug) return;
     log.RemoveConsole();
-    if (detachment.Finish()) return;
-    // The process that started the daemon was ended. If this one went on, the next start would find
-    // the addresses in use.
-    Report(topic::kWarning, msg::StartGivenUp);
-    server.RequestStop(0);
+    detachment.Finish();
   });
 }
 

@@ -52,9 +52,8 @@ int Detachment::Await(pid_t daemon) {
   return hasEnded && WIFEXITED(status) ? WEXITSTATUS(status) : EXIT_FAILURE;
 }
 
-bool Detachment::Finish() {
+void Detachment::Finish() {
   LeadNowhere(STDERR_FILENO);
-  const bool isTold = write(ends_[1], "", 1) == 1;
+  [[maybe_unused]] const ssize_t written = write(ends_[1], "", 1);
   CloseEnd(ends_[1]);
-  return isTold;
 }

@@ -14,8 +14,7 @@ class Detachment {
 
   pid_t Fork();             // as fork(2); the daemon leaves the terminal's session
   int Await(pid_t daemon);  // in the starter; returns its exit status
-  // In the daemon, once it serves. False if the starter has been ended meanwhile.
-  bool Finish();
+  void Finish();            // in the daemon, once it serves
 
  private:
   int ends_[2] = {-1, -1};

@@ -107,18 +107,6 @@ TEST_F(DaemonTest, TellsThatItCantServe) {
   EXPECT_TRUE(Run({"-f", "config"}).starts_with("23 Open Log File: "));
 }
 
-// By Ctrl-C, or by systemd when it takes too long.
-TEST_F(DaemonTest, EndsWithAStartThatIsGivenUp) {
-  WriteTestFile(folder_ / "unanswered", "");
-  const Program starter = Spawn({"-f", "config"});
-  EXPECT_TRUE(WaitFor([&] { return std::filesystem::exists(folder_ / "log"); }));
-  kill(starter.pid, SIGTERM);
-  WaitForEnd(starter.pid);
-  close(starter.output);
-  std::filesystem::remove(folder_ / "unanswered");
-  EXPECT_TRUE(WaitForLog("The 'Greeter' service has stopped"));
-}
-
 TEST_F(DaemonTest, DebuggingServesOneConnection) {
   const Program program = Spawn({"-debug", "-f", "config"});
   ASSERT_TRUE(WaitForLog("has started"));

@@ -24,7 +24,6 @@ class Clock final : public VUnknown<ITimer> {
 
 class ClockServer final : public GreetingServer {
   uint32_t RegisterServices() override {
-    getpwnam("root");  // which may take long
     timer_ = GetTimerQueue()->CreateTimerSeconds(1, MakeObject<Clock>().Get(), nullptr);
     if (const char* const address = getenv("ADDRESS")) entries = {{address}};
     return 0;
