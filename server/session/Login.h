@@ -15,8 +15,9 @@ enum class LoginOutcome {
   NotConfigured,   // the user's sub-configuration can't be read: the session must end
   Unavailable,     // for now: /etc/nologin exists, or PAM fails to start or to open a session
   AccountRefused,  // by PAM or "Deny Root"
-  LoginDenied,    // "Access Control" doesn't grant the log-in right. The client isn't told, as this
-                  // would confirm the password
+  // By "Deny Root", the user's own connection filters, or the log-in right of "Access Control". The
+  // client isn't told, as this would confirm the password.
+  LoginDenied,
   ServiceDenied,  // "Access Control" doesn't grant the service's right
 };
 
