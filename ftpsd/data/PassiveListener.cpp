@@ -4,7 +4,7 @@
 #include "config/ServerConfig.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "server/daemon/ListenSockets.h"
-#include "server/session/CommonClientSession.h"
+#include "server/interfaces/IClientSession.h"
 
 AddressPointer PassiveListener::Open(const IClientSession& session, VReportMessageParams& error) {
   Close();
@@ -12,8 +12,7 @@ AddressPointer PassiveListener::Open(const IClientSession& session, VReportMessa
   const uint16_t minimum = config->FTPSPassivePortRangeMinimum;
   const uint16_t maximum = config->FTPSPassivePortRangeMaximum;
   const AddressPointer host = session.GetServerAddress();
-  if (!config->FTPSEnablePassivePortRange ||
-      !CommonClientSession::ValidatePortRange(minimum, maximum, error)) {
+  if (!config->FTPSEnablePassivePortRange || minimum == 0 || minimum > maximum) {
     return Listen(*host, /*any*/ 0, error);
   }
   for (int left = maximum - minimum + 1; left > 0; --left) {

@@ -1,10 +1,8 @@
 #include "server/session/CommonClientSession.h"
 
-#include <sys/socket.h>
 #include <unistd.h>
 
 #include "Library/VUtils/loop/ProcessLoop.h"
-#include "Library/VUtils/net/TcpState.h"
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "server/actions/SessionTriggers.h"
 #include "server/session/ProcessTitle.h"
@@ -39,12 +37,6 @@ bool CommonClientSession::IsEnding() const {
   return GetServer()->IsTerminating();
 }
 
-void CommonClientSession::EndIfSilent(uint32_t seconds) {
-  if (!connection_ || GetMsUnacknowledged(*connection_) < seconds * 1000) return;
-  Log(topic::kConnection, msg::ClientSilent);
-  connection_->Shutdown(SHUT_RDWR);
-}
-
 void CommonClientSession::SetSessionId(uint32_t number) {
   number_ = number;
   user_->SetSessionId(number);
@@ -65,17 +57,6 @@ void CommonClientSession::CloseSocket() {
   if (!socket_) return;
   socket_->Close();
   socket_.Release();
-}
-
-bool CommonClientSession::ValidatePortRange(uint32_t minimum, uint32_t maximum,
-                                            IReportMessageParams& error) {
-  const auto isPort = [](uint32_t number) { return number >= 1 && number <= UINT16_MAX; };
-  if (!isPort(minimum) || !isPort(maximum)) {
-    error.Reset(msg::PortOutOfRange);
-    return false;
-  }
-  if (minimum > maximum) error.Reset(msg::PortRangeReversed);
-  return minimum <= maximum;
 }
 
 // ---- Configuration. ----

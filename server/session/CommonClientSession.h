@@ -25,7 +25,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
 
   // The master calls it for each session process that it forks.
   static uint32_t IncrementSessionCounter();
-  static bool ValidatePortRange(uint32_t minimum, uint32_t maximum, IReportMessageParams& error);
 
   // CheckConnectionAllowed then only calls DisconnectWithReason with these.
   void SetRefusal(uint32_t reason, const VReportMessageParams& message);
@@ -79,7 +78,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   // Stores the addresses and applies the sub-configuration of the client's network. If it can't be
   // read, CheckConnectionAllowed ends the session.
   void SetConnectionAddresses(IInternetAddress* client, IInternetAddress* local);
-  void SetSocket(ISocket* socket) { socket_ = connection_ = socket; }
+  void SetSocket(ISocket* socket) { socket_ = socket; }
   ISocket* GetSocket() const { return socket_.Get(); }
   void ReleaseSocket() { socket_.Release(); }  // when the protocol has become its owner
   void CloseSocket();
@@ -127,8 +126,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void CancelAuthenticationTimer() { authenticationTimer_.Cancel(); }
   void StartIdleTimer() { SetIdleTimer(GetIdleLimit().seconds); }
   void CancelIdleTimer() { idleTimer_.Cancel(); }
-  // Ends the connection if the client has acknowledged none of the sent data for so long.
-  void EndIfSilent(uint32_t seconds);
   int GetDebugLevel() const { return debugLevel_; }  // for the protocol's traces; 0: none
 
   // LogForSession for this session.
@@ -163,7 +160,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   UserPointer user_;
   AddressPointer client_, local_;
   SocketPointer socket_;
-  SocketPointer connection_;  // the same socket, kept also after ReleaseSocket
 
   // Admission.
   uint32_t refusalReason_ = 0;

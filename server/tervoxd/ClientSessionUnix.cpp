@@ -1,5 +1,7 @@
 #include "server/tervoxd/ClientSessionUnix.h"
 
+#include <sys/socket.h>
+
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/net/TcpState.h"
 #include "Library/VUtils/text/FormatText.h"
@@ -161,6 +163,13 @@ void ClientSessionUnix::StartKeepAliveTimer() {
                         self->transport_->SendIgnore(1);
                         self->EndIfSilent(kMostUnanswered * interval);
                       });
+}
+
+// Ends the connection if the client has acknowledged none of the sent data for so long.
+void ClientSessionUnix::EndIfSilent(uint32_t seconds) {
+  if (GetMsUnacknowledged(*connection_) < seconds * 1000) return;
+  Log(topic::kConnection, msg::ClientSilent);
+  connection_->Shutdown(SHUT_RDWR);
 }
 
 void ClientSessionUnix::StopTimers() {

@@ -43,6 +43,7 @@ class ClientSessionUnix final : public CommonClientSession,
   void StartRekeyTimer();
   bool CanPeerRekey() const;
   void StartKeepAliveTimer();
+  void EndIfSilent(uint32_t seconds);
   void StopTimers() override;
 
   // ITransportConfig
