@@ -121,7 +121,11 @@ void FtpCommandProcessor::OnClosed(uint32_t error) {
 // ---- Commands. ----
 
 void FtpCommandProcessor::OnCommand(const CommandLine& line) {
+  constexpr int kMostBeforeLogin = 500;  // since each is logged
   if (data_.HasTransfer()) return PutBack(line);
+  if (!IsLoggedIn() && ++commandsBeforeLogin_ > kMostBeforeLogin) {
+    return EndService(msg::FtpServiceNotAvailable);
+  }
   TakeCommand(line);
   if (line.isTooLong) return Reply(msg::FtpCommandTooLong);
 

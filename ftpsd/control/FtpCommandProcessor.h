@@ -161,6 +161,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   bool isRefused_ = false;
   bool isGreeted_ = false;
   bool hasUsedTls_ = false;
+  int commandsBeforeLogin_ = 0;
 
   // The command that is being answered.
   VString verb_, argument_;                            // in UTF-8; nothing of a password is in them

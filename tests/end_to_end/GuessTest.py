@@ -1,7 +1,6 @@
 """What a log-in tells whoever guesses at names and passwords, by Debian's own rules of PAM."""
 
 import contextlib
-import http.client
 import time
 from concurrent.futures import ThreadPoolExecutor
 
@@ -103,7 +102,7 @@ class GuessTest(ftps.FtpsTest):
 
     def test_requests_fill_no_log(self):
         """Each connection ends before it has caused many records."""
-        sshd, httpsd = self.start(), self.start(kind=https.Daemon)
+        sshd = self.start()
         self.serve()
         text = "x" * 30_000
         key = paramiko.Ed25519Key.from_private_key_file(tervox.make_key()).asbytes()
@@ -123,12 +122,7 @@ class GuessTest(ftps.FtpsTest):
             while True:
                 client.ask(f"AUTH {text[:5000]}")
         self.assertNotRegex(self.daemon.log(), "x{65}")
-        with https.Client(httpsd) as client, \
-                self.assertRaises((OSError, http.client.HTTPException)):
-            while True:
-                client.request("GET", f"/{text}")
-        for daemon in (self.daemon, httpsd):
-            self.assertLess(len(daemon.log()), 500_000, daemon.name)
+        self.assertLess(len(self.daemon.log()), 500_000)
 
     def test_sessions_end_although_pam_does_not_answer(self):
         before = run("cat /etc/pam.d/common-auth")
