@@ -26,6 +26,22 @@ class GuideTest(guide.RecipesTest):
             "cut -d ' ' -f 1,2 /etc/ssh/ssh_host_{ed25519,ecdsa,rsa}_key.pub",
             executable="/bin/bash").splitlines())
 
+    def test_customers_in_chroots(self):
+        run(f"""groupadd -f customers; useradd -m -G customers -s /usr/sbin/nologin cora
+                echo cora:{guide.PASSWORD} | chpasswd; chown root ~cora
+                install -d -o cora ~cora/files""")
+        self.serve("Customers in chroots")
+        cora = Client("cora")
+        cora.put("sftp", "/files/sent", "by SFTP")
+        self.assertEqual(cora.get("ftp", "/files/sent"), "by SFTP", cora.errors)
+        self.assertEqual(cora.sftp("ls -1 /"), "sftp> ls -1 /\n/files\n")
+        self.assertIsNone(cora.call("curl", "-fsS", "-u", f"cora:{cora.password}",
+                                    cora.url("ftp", "/files/sent")))  # without TLS
+        for options, command in ("", "echo in"), ("-W 127.0.0.1:22", ""):
+            self.assertIsNone(cora.ssh(options, command))
+            self.assertIsNotNone(bob.ssh(options, command), bob.errors)
+        self.assertIsNone(ann.ssh())
+
     def test_renewal_by_a_new_intermediate(self):
         self.serve()
         guide.issue_certificate("second")
