@@ -172,7 +172,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
       L"Public Key Type RSA Minimum Bit Size", 1024, {0, L"bits"}};
   Flag RejectRSAPublicKeysWithExponent3{L"Reject RSA Public Keys With Exponent 3", true};
 
-  // Users beside those of the system.
+  // Internal users.
   Flag EnableUserDatabase{L"Enable User Database", false};
   ProfileUserDatabase UserDatabaseFile{L"User Database File", L"/usr/local/etc/tervoxd_userdb"};
   ProfileCredential UserDatabaseLocalUserName{L"User Database Local User Name"};

@@ -103,6 +103,15 @@ TEST_F(KovelTest, ASubconfigurationMayExchangeHomeAndVirtualDirectories) {
   }
 }
 
+TEST_F(KovelTest, WhatHoldsForTheWholeDaemonHasNoEffectInSubconfigurations) {
+  WriteTestFile(folder_ / "sub", "IdleTimeout 60\nPort 23\n");
+  KovelConfig config;
+  EXPECT_EQ(Load(config, "SubconfigurationNetworkMap {{IP 192.0.2.1, " + folder_ / "sub}}"), "");
+  EXPECT_EQ(config.TestSubconfigurations(/*withPaths=*/false), 0u);
+  EXPECT_EQ(Join(log_->texts), "1 The option Port on line 2 : '" + folder_ / "sub" +
+                                   "' has no effect in a subconfiguration\n");
+}
+
 TEST_F(KovelTest, WhatComesTooLateInTheFilesOfUsers) {
   const std::string late = "FailedAuthCommand x\nCiphers aes256-ctr";
   WriteTestFile(folder_ / "users",

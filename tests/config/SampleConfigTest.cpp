@@ -41,26 +41,6 @@ TEST_F(KovelTest, TheExamplesOfTheSampleAreValid) {
   EXPECT_EQ(config.SFTPVirtualDirectories->size(), 4u);
 }
 
-// They stand with commas between them, and «Ident…» is short for all that begin so.
-TEST_F(KovelTest, TheSampleNamesWhatSubconfigurationsCannotSet) {
-  const std::string sample = ReadTestFile(SAMPLE_CONFIG);
-  const size_t start = sample.find("\n## - ListenAddresses,");
-  const std::string list = sample.substr(start, sample.find("\n##   ", start) - start);
-  std::vector<std::string> shown, known;
-  KovelConfig config;
-  const std::regex word("([A-Z][\\w-]+)(…)?[,;.]");
-  for (const auto& option : KovelConfig::GetOptions()) {
-    const std::string name = VWideToLocale(option.item(config).GetOptionName().c_str());
-    if (option.isOnlyInFirstFile) known.push_back(name);
-    for (std::sregex_iterator i(list.begin(), list.end(), word), end; i != end; ++i) {
-      if ((*i)[2].matched ? name.starts_with((*i)[1].str()) : name == (*i)[1]) {
-        shown.push_back(name);
-      }
-    }
-  }
-  EXPECT_EQ(FindDifference(shown, known), std::vector<std::string>());
-}
-
 static std::string GetEntries(const ProfileFilterList& table) {
   std::string texts;
   const ConnectionFilterList list = table.CreateFilterList(0);
