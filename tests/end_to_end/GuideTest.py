@@ -73,7 +73,7 @@ class GuideTest(guide.RecipesTest):
         write("sent", "from frank")
         self.assertIsNotNone(frank.sftp("put -p sent plans/first\nput sent plans/second"),
                              frank.errors)
-        self.assertEqual(emma.get("sftp", "plans/first"), "from frank", emma.errors)
+        self.assert_gets(emma, "/files/plans/first", "from frank")
         self.assertEqual(frank.errors.count("Permission denied"), 0)
         self.assertIsNotNone(frank.sftp("rename plans/first first\nrm plans/second\nrmdir plans"),
                              frank.errors)
