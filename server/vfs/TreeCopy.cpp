@@ -13,6 +13,7 @@
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/FileCopy.h"
+#include "server/vfs/FolderReplacement.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/NeededRights.h"
 #include "server/vfs/SystemPath.h"
@@ -152,13 +153,16 @@ Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name, OpenFolde
 }
 
 // The old tree keeps its name until the new one is whole.
-Status VirtualFileSystem::TreeCopy::Replace(int folder, OpenFolder& source) {
+Status VirtualFileSystem::TreeCopy::Replace(const HeldName& old, OpenFolder& source) {
+  const int folder = old.GetFolder();
   const std::string made = MakeFreeName("copying");
   Status status = Make(folder, made.c_str(), source);
   if (status) status = firstFailure_;
   if (status) {
-    const VString whole = VCombinePath(VGetDirectoryPart(target_.GetTarget()), made);
-    status = files_.ReplaceFolder(whole, target_, options_.mustBeEmpty);
+    const HeldName whole(VCombinePath(VGetDirectoryPart(target_.GetTarget()), made),
+                         GetLinkRule(files_));
+    status = whole ? ReplaceFolder(whole, old, options_.mustBeEmpty, files_.session_)
+                   : Status::FromSystemResult(false);
   }
   if (!status) RemoveDirectoryTreeAt(folder, made.c_str());
   return status;
@@ -186,7 +190,7 @@ Status VirtualFileSystem::TreeCopy::Run(VirtualFileSystem& files, const RealPath
   files.session_.SettleUmask();
   TreeCopy copy(files, from, to, options);
   const Status status = options.replaces
-                            ? copy.Replace(name.GetFolder(), source)
+                            ? copy.Replace(name, source)
                             : copy.Make(name.GetFolder(), name.GetBareName().c_str(), source);
   if (status) RunAsSelf([&] { files.LogChange(msg::Copied, from, &to); });
   return status;

@@ -21,7 +21,7 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   // copied all the same. But the copy ends when another process moves one of its folders away:
   // other rules may hold there.
   Status Make(int folder, const char* name, OpenFolder& source);
-  Status Replace(int folder, OpenFolder& source);  // if all members can be copied
+  Status Replace(const HeldName& old, OpenFolder& source);  // if all members can be copied
 
   // These work at the position that the walk has reached, in both trees.
   Status MakeDirectory(int folder, const char* name, mode_t source,

@@ -5,7 +5,6 @@
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/ClientSyntax.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
-#include "server/vfs/PlaceRule.h"
 #include "server/vfs/VirtualDirectory.h"
 
 class PathWalk;
@@ -257,10 +256,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsMissing(const RealPath& at) const;
   Status CopyFoundFile(const RealPath& from, RealPath to, bool overwrite,
                        SSH2::SftpAttrib attributes) const;
-  // Gives the local folder `source` the name of another one, which is deleted with all that it
-  // holds. If that isn't allowed, nothing changes. A link is replaced alone.
-  Status ReplaceFolder(const VString& source, const RealPath& to, bool mustBeEmpty,
-                       const PlaceRule& isAllowed = {}) const;
   void ShowLinkText(const RealPath& link, const VString& text, const PathCompletion& done) const;
   void ListVolumes(const Completion<Volumes>& done) const;
   Status ShowVolume(VVolumeIterator::VolumeInformation& volume) const;

@@ -2,6 +2,8 @@
 
 #include "Library/VUtils/system/Paths.h"
 #include "server/vfs/FileCalls.h"
+#include "server/vfs/FixedPlaces.h"
+#include "server/vfs/NameCalls.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/RootReach.h"
 #include "server/vfs/VfsMessages.h"
@@ -17,7 +19,7 @@ class VirtualFileSystem::NewLink {
       : files_(files), name_(name), file_(file) {}
 
   void CreateSymbolic(const VString& written, const StatusCompletion& done) const;
-  void CreateHard(const StatusCompletion& done) const;
+  void CreateHard(const StatusCompletion& done);
 
  private:
   Status CheckPlaces() const;
@@ -26,6 +28,7 @@ class VirtualFileSystem::NewLink {
   void FindText(const VString& written, const PathCompletion& done) const;
   bool LeadsToFile(const VString& text) const;
 
+  Status AddNameHere();
   bool MayAddName() const;
   bool StaysInItsRoots(const RealPath& from, const RealPath& to) const;
 
@@ -50,7 +53,7 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
     WorkOn(link, Place::NameItself, root_right::kCreateLink,
            [&](const Status& reached, const RealPath& name) {
              if (!reached) return done(reached);
-             const NewLink made(*this, name, file);
+             NewLink made(*this, name, file);
              if (symbolic) return made.CreateSymbolic(target, done);
              made.CreateHard(done);
            });
@@ -145,7 +148,7 @@ bool VirtualFileSystem::NewLink::LeadsToFile(const VString& text) const {
 
 // ---- Hard ones. ----
 
-void VirtualFileSystem::NewLink::CreateHard(const StatusCompletion& done) const {
+void VirtualFileSystem::NewLink::CreateHard(const StatusCompletion& done) {
   // A hard link is a file like any other.
   Status allowed = files_.CheckNewName(name_.path, msg::CreateLink);
   // The file's own name counts, too: through the link, a client could write a file that it may not
@@ -153,21 +156,27 @@ void VirtualFileSystem::NewLink::CreateHard(const StatusCompletion& done) const 
   RealPath written = file_;
   if (allowed) allowed = files_.CheckFileName(written, msg::CreateLink);
   if (allowed) allowed = CheckPlaces();
-  if (allowed && !MayAddName()) allowed = Status(EACCES);
   if (!allowed) return done(allowed);
 
   const StatusCompletion created = LogBefore(done);
-  const VString &name = name_.GetTarget(), &file = file_.GetTarget();
-  if (!files_.IsLocal(name_) || !name_.root) {
-    return files_.GetBackEnd(name_).CreateLink(name, file, /*symbolic=*/false, created);
+  if (files_.IsLocal(name_)) return created(AddNameHere());
+  if (!MayAddName()) return done(Status(EACCES));
+  files_.GetBackEnd(name_).CreateLink(name_.path, file_.path, /*symbolic=*/false, created);
+}
+
+Status VirtualFileSystem::NewLink::AddNameHere() {
+  const HeldName file(file_.GetTarget(), GetLinkRule(files_));
+  if (!file) return Status::FromSystemResult(false);
+  const HeldName name(name_.GetTarget(), GetLinkRule(files_));
+  if (!name) return Status::FromSystemResult(false);
+
+  std::optional<FixedPlaces> places;
+  if (!files_.isUnrestricted_) {
+    if (!places.emplace(file, name)) return Status::FromSystemResult(false);
+    file_.target = places->GetFilePath();
+    name_.target = places->GetNewPath();
   }
-  // Other sessions may have moved the folders since.
-  const auto isAllowed = [&](const NamePlaces& found) {
-    if (found.from == file_.target && found.to == name_.target) return true;
-    return NewLink(files_, {name_.path, name_.root, found.to}, {file_.path, file_.root, found.from})
-        .MayAddName();
-  };
-  created(files_.localFiles_->AddName(file, name, isAllowed));
+  return MayAddName() ? Status::FromSystemResult(Link(file, name) == 0) : Status(EACCES);
 }
 
 // Through a hard link in another root, the file and all that others write to it later would pass by

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "server/vfs/FixedPlaces.h"
+#include "server/vfs/FolderReplacement.h"
 #include "server/vfs/NeededRights.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/RootReach.h"
@@ -23,34 +25,38 @@ class VirtualFileSystem::Move {
       : files_(files), from_{from}, to_{to}, flags_(flags) {}
 
   void SetSource(const RealPath& at) { from_ = at; }
-  void SetType(const SSH2::SftpAttrib& source);
-  // Also finds out whether the name may be taken from another file.
-  Status FindNewName(const VString& path);
-  void Run(const StatusCompletion& done) const;
+  void SetType(SSH2::SftpFileType type, uint32_t hardLinks);
+  void SetNewName(const RealPath& at) { to_ = at; }
+  void Run(const StatusCompletion& done);
 
   const RealPath& GetSource() const { return from_; }
   const RealPath& GetNewName() const { return to_; }
   bool IsOfDirectory() const { return isDirectory_; }
-  bool IsOverwriteRefused() const { return isOverwriteRefused_; }
+  // The new name is taken, and the user may not delete what has it.
+  bool IsReplacingRefused(const Status& status) const {
+    return isOnlyForFreeName_ && status.GetId() == EEXIST;
+  }
 
  private:
-  bool IsAllowed() const;
-  bool IsAllowed(const NamePlaces& found) const;
-  bool MayReplace() const;
+  Status Check() const;
   bool KeepsReading() const;
-  bool MayLeaveItsRoots() const;
+  bool OpensOtherRoot() const;
+  bool MayMoveToOtherRoot() const;
   bool AreLocal() const { return files_.IsLocal(from_) && files_.IsLocal(to_); }
 
   bool ReplacesFolder() const;
+  void ChooseWhetherToReplace();
   VString GetSourcePath() const;
+  Status RunHere();
+  void RunOnServer(const StatusCompletion& done) const;
 
   const VirtualFileSystem& files_;
   RealPath from_, to_;
   uint32_t flags_;
   bool isDirectory_ = false;
-  bool isFile_ = false;         // a regular one
-  bool hasOtherNames_ = false;  // or may hold files that have
-  bool isOverwriteRefused_ = false;
+  bool isRegularFile_ = false;
+  bool hasHardLinks_ = false;  // besides this name
+  bool isOnlyForFreeName_ = false;
 };
 
 void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t flags,
@@ -60,72 +66,50 @@ void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t 
       AnswerAsSelf(StatusCompletion([this, move, done = std::move(done)](const Status& status) {
         ReportChange(move->IsOfDirectory() ? TriggerEvent::FolderRename : TriggerEvent::FileRename,
                      status, move->GetNewName(), &move->GetSource());
-        const bool isRefused = move->IsOverwriteRefused() && status.GetId() == EEXIST;
-        done(isRefused ? Status(EACCES) : status);
+        done(move->IsReplacingRefused(status) ? Status(EACCES) : status);
       }));
 
-  WorkOn(from, Place::NameItself, 0, [&](const Status& found, const RealPath& at) {
+  WorkOn(from, Place::NameItself, 0, [&](const Status& found, const RealPath& source) {
     if (!found) return finish(found);
-    move->SetSource(at);
-    GetBackEnd(at).LStat(at.GetTarget(), 0,
-                         [this, move, to, finish](const Status& known, auto source) {
-                           if (known) move->SetType(*source);
-                           Status status = move->FindNewName(to);
-                           if (status)
-                             status = RunAsAccountOf(move->GetSource(), [&] { move->Run(finish); });
-                           if (!status) finish(status);
-                         });
+    move->SetSource(source);
+    const auto findNewName = [this, move, to, finish](const Status& known, const auto& attributes) {
+      if (known) move->SetType(attributes->type, attributes->linkCount);
+      WorkOn(to, Place::NameItself, 0, [&](const Status& reached, const RealPath& newName) {
+        move->SetNewName(newName);
+        if (reached.GetId() == ENOENT) return finish(ExplainMissing(to));
+        if (!reached) return finish(reached);
+        move->Run(finish);
+      });
+    };
+    GetBackEnd(source).LStat(source.GetTarget(), 0, findNewName);
   });
 }
 
-void VirtualFileSystem::Move::SetType(const SSH2::SftpAttrib& source) {
-  isDirectory_ = source.type == SSH2::SftpFileType::Directory;
-  isFile_ = source.type == SSH2::SftpFileType::Regular;
-  hasOtherNames_ = isDirectory_ || source.linkCount > 1;
+void VirtualFileSystem::Move::SetType(SSH2::SftpFileType type, uint32_t hardLinks) {
+  isDirectory_ = type == SSH2::SftpFileType::Directory;
+  isRegularFile_ = type == SSH2::SftpFileType::Regular;
+  hasHardLinks_ = hardLinks > 1;
 }
 
 // ---- Why it may be refused. ----
 
-// For a local rename this is asked once, with the two places as they are while no other session
-// moves a folder.
-bool VirtualFileSystem::Move::IsAllowed() const {
-  if (files_.IsRootItself(to_)) return false;
-  if (!files_.HasRights(from_, kDeleting.For(isDirectory_)) ||
-      !files_.HasRights(to_, kCreating.For(isDirectory_))) {
-    return false;
-  }
-  if (!MayReplace() || KeepsReading()) return false;
+// All reasons but those of the system itself. A local rename is checked while its folders are held.
+Status VirtualFileSystem::Move::Check() const {
+  // With this answer, clients copy the file and delete the old one.
+  if (!files_.AreServedTogether(from_, to_)) return Status(EXDEV);
+  if (files_.IsRootItself(from_) || files_.IsRootItself(to_)) return Status(EACCES);
 
-  const bool mayLeave = MayLeaveItsRoots();
-  if (!mayLeave && !files_.AreServedTogether(from_, to_)) return false;
-  const VirtualDirectory* const root = files_.GetRoot(to_);
-  const bool mayHoldLink = !isFile_;
-  if (!root || (mayLeave && AreLocal() && !mayHoldLink)) return true;
+  const bool hasRights = files_.HasRights(from_, kDeleting.For(isDirectory_)) &&
+                         files_.HasRights(to_, kCreating.For(isDirectory_));
+  if (!hasRights || KeepsReading() || OpensOtherRoot()) return Status(EACCES);
 
-  const RootReach reach(files_.session_, *root, files_.roots_);
-  const VString &source = from_.GetTarget(), &target = to_.GetTarget();
-  if (!mayLeave && !reach.StaysInItsRoots(source, target)) return false;
-  // Another server would follow a link in the path of a root wherever it leads. Here,
-  // ResolveRootPath follows only the administrator's, but can't tell whether a user has moved them.
-  return AreLocal() ? !(mayHoldLink && reach.PutsLinkOnWayToRoot(source, target))
-                    : !reach.IsOnWayToRoot(to_.path, isDirectory_);
-}
+  const bool isNested = IsPathWithin(from_.GetTarget(), to_.GetTarget()) ||
+                        IsPathWithin(to_.GetTarget(), from_.GetTarget());
+  if (ReplacesFolder() && isNested) return Status(EACCES);
 
-// The same for a local rename, while no other session moves a folder.
-bool VirtualFileSystem::Move::IsAllowed(const NamePlaces& found) const {
-  Move move = *this;
-  move.from_.target = found.from;
-  move.to_.target = found.to;
-  move.isDirectory_ = S_ISDIR(found.mode);
-  move.isFile_ = S_ISREG(found.mode);
-  move.hasOtherNames_ = move.isDirectory_ || found.hasOtherNames;
-  return move.IsAllowed();
-}
-
-bool VirtualFileSystem::Move::MayReplace() const {
-  if (!(flags_ & kReplacing)) return true;
-  const uint32_t members = ReplacesFolder() ? kDeleting.file : 0;
-  return files_.HasRights(to_, kDeleting.For(isDirectory_) | members);
+  Status named;
+  if (!isDirectory_) named = files_.CheckExtension(to_.path, msg::RenameFile);
+  return named ? files_.CheckCharacters(to_.path, msg::RenameFileOrDirectory) : named;
 }
 
 // Internal users share one account. If this user has the file open, or a hard link to it, they
@@ -142,39 +126,35 @@ bool VirtualFileSystem::Move::KeepsReading() const {
   return mayRead(from_) && !mayRead(to_);
 }
 
-// To move a file into another root, the user needs the rights to copy it there, and for a directory
-// those for all files in it. A file with other hard links stays, as through them it could be read
-// and written from both roots. A directory may hold such files, so moving it takes the right to
-// write, too.
-bool VirtualFileSystem::Move::MayLeaveItsRoots() const {
+// Roots may lie within each other, so a new name can bring a file into another root, or put a link
+// into the path of one.
+bool VirtualFileSystem::Move::OpensOtherRoot() const {
+  const VirtualDirectory* const root = files_.GetRoot(to_);
+  if (!root) return false;
+  const bool mayChangeRoot = MayMoveToOtherRoot();
+  if (mayChangeRoot && isRegularFile_ && AreLocal()) return false;
+
+  const RootReach reach(files_.session_, *root, files_.roots_);
+  const VString &source = from_.GetTarget(), &target = to_.GetTarget();
+  if (!mayChangeRoot && !reach.StaysInItsRoots(source, target)) return true;
+  // Another server would follow a link in the path of a root wherever it leads. Here,
+  // ResolveRootPath follows only the administrator's, but can't tell whether a user has moved them.
+  return AreLocal() ? reach.PutsLinkOnWayToRoot(source, target)
+                    : reach.IsOnWayToRoot(to_.path, isDirectory_);
+}
+
+// The user needs the rights to copy the file to the other root and to delete it here, and for a
+// directory those for all files in it. A file with other hard links stays: through them it could be
+// read and written from both roots. A directory may hold such files, so moving it takes the right
+// to write, too.
+bool VirtualFileSystem::Move::MayMoveToOtherRoot() const {
+  if (hasHardLinks_ && !isDirectory_) return false;
   const uint32_t leaving =
-      kReading.For(isDirectory_) | kDeleting.file | (hasOtherNames_ ? kWriting.file : 0);
-  const bool leavesName = hasOtherNames_ && !isDirectory_;
-  return !leavesName && files_.HasRights(from_, leaving) && files_.HasRights(to_, kCreating.file);
+      kReading.For(isDirectory_) | kDeleting.file | (isDirectory_ ? kWriting.file : 0);
+  return files_.HasRights(from_, leaving) && files_.HasRights(to_, kCreating.file);
 }
 
-Status VirtualFileSystem::Move::FindNewName(const VString& path) {
-  if (files_.IsRootItself(from_)) return Status(EACCES);
-  Status status;
-  files_.WorkOn(path, Place::NameItself, kCreating.For(isDirectory_),
-                [&](const Status& found, const RealPath& at) {
-                  status = found;
-                  to_ = at;
-                });
-  if (!status) return status;
-  if (!MayReplace()) {
-    flags_ &= ~kReplacing;
-    isOverwriteRefused_ = true;
-  }
-  if (!files_.IsLocal(from_) && !IsAllowed()) return Status(EACCES);
-
-  if (!isDirectory_) status = files_.CheckExtension(to_.path, msg::RenameFile);
-  if (status) status = files_.CheckCharacters(to_.path, msg::RenameFileOrDirectory);
-  if (!status) return status;
-  return files_.AreServedTogether(from_, to_) ? Status() : Status(EXDEV);
-}
-
-// ---- The rename itself. ----
+// ---- What has the new name. ----
 
 // Over HTTP, a directory that is moved replaces a directory with the new name and all that it
 // holds; without kOverwrite only an empty one.
@@ -183,30 +163,56 @@ bool VirtualFileSystem::Move::ReplacesFolder() const {
   return isWeb && isDirectory_ && (flags_ & kReplacing);
 }
 
-// With the "/" the system refuses a file that has taken the directory's name since the checks,
-// which were those for directories.
+// A user who may not delete what has the new name can still take a free one.
+void VirtualFileSystem::Move::ChooseWhetherToReplace() {
+  const uint32_t members = ReplacesFolder() ? kDeleting.file : 0;
+  const bool mayReplace = files_.HasRights(to_, kDeleting.For(isDirectory_) | members);
+  if (!(flags_ & kReplacing) || mayReplace) return;
+  flags_ &= ~kReplacing;
+  isOnlyForFreeName_ = true;
+}
+
+// ---- The rename itself. ----
+
+// With the "/" the system refuses a file that takes the directory's name after the checks, which
+// were those for directories.
 VString VirtualFileSystem::Move::GetSourcePath() const {
   const VString& source = from_.GetTarget();
   return isDirectory_ && !std::string_view(source).ends_with('/') ? source + VString("/") : source;
 }
 
-void VirtualFileSystem::Move::Run(const StatusCompletion& done) const {
-  const VString &from = from_.GetTarget(), &to = to_.GetTarget();
-  if (ReplacesFolder() && (IsPathWithin(from, to) || IsPathWithin(to, from))) {
-    return done(Status(EACCES));
-  }
-  if (files_.IsLocal(from_)) {
-    PlaceRule isAllowed;
-    if (from_.root || to_.root) isAllowed = [&](const auto& found) { return IsAllowed(found); };
-    if (!ReplacesFolder()) {
-      return done(files_.localFiles_->Rename(GetSourcePath(), to, flags_, isAllowed));
-    }
-    const bool mustBeEmpty = !(flags_ & rename_flag::kOverwrite);
-    return done(files_.ReplaceFolder(GetSourcePath(), to_, mustBeEmpty, isAllowed));
-  }
+void VirtualFileSystem::Move::Run(const StatusCompletion& done) {
+  if (AreLocal()) return done(RunHere());
+  ChooseWhetherToReplace();
+  if (const Status allowed = Check(); !allowed) return done(allowed);
+  RunOnServer(done);
+}
 
+Status VirtualFileSystem::Move::RunHere() {
+  const HeldName from(GetSourcePath(), GetLinkRule(files_));
+  if (!from) return Status::FromSystemResult(false);
+  const HeldName to(to_.GetTarget(), GetLinkRule(files_));
+  if (!to) return Status::FromSystemResult(false);
+
+  std::optional<FixedPlaces> places;
+  if (!files_.isUnrestricted_) {
+    if (!places.emplace(from, to)) return Status::FromSystemResult(false);
+    from_.target = places->GetFilePath();
+    to_.target = places->GetNewPath();
+    SetType(SSH2::SftpFileTypeFromMode(places->GetStatus().st_mode, 6),
+            static_cast<uint32_t>(places->GetStatus().st_nlink));
+  }
+  ChooseWhetherToReplace();
+  if (const Status allowed = Check(); !allowed) return allowed;
+
+  if (!ReplacesFolder()) return files_.localFiles_->Rename(from, to, flags_);
+  const bool mustBeEmpty = !(flags_ & rename_flag::kOverwrite);
+  return ReplaceFolder(from, to, mustBeEmpty, files_.session_);
+}
+
+void VirtualFileSystem::Move::RunOnServer(const StatusCompletion& done) const {
   IVirtualRootBackEnd& server = files_.GetBackEnd(from_);
-  if (!ReplacesFolder()) return server.Rename(GetSourcePath(), to, flags_, done);
+  if (!ReplacesFolder()) return server.Rename(GetSourcePath(), to_.path, flags_, done);
   // Another server deletes only an empty directory.
   server.DeleteDirectory(to_.path, [&server, move = *this, done](const Status& deleted) {
     if (!deleted && deleted.GetId() != ENOENT) return done(deleted);

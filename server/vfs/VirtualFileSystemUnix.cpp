@@ -159,28 +159,20 @@ void VirtualFileSystemUnix::DeleteFile(const VString& path, StatusCompletion don
   done(OnName(path, Unlink));
 }
 
-Status VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uint32_t flags,
-                                     const PlaceRule& isAllowed) const {
+Status VirtualFileSystemUnix::Rename(const HeldName& from, const HeldName& to,
+                                     uint32_t flags) const {
   const bool replaces = flags & (rename_flag::kOverwrite | rename_flag::kNative);
   const bool mayLink = !files_.GetSession().GetConfig()->UseRenameSystemCall;
-  return OnNames(from, to, [&](const HeldName& oldName, const HeldName& newName) {
-    return ChangeAsAllowed(oldName, newName, isAllowed, [&] {
-      return replaces ? ::Rename(oldName, newName)
-                      : RenameWithoutReplacing(oldName, newName, mayLink);
-    });
-  });
+  return Status::FromSystemResult(
+      (replaces ? ::Rename(from, to) : RenameWithoutReplacing(from, to, mayLink)) == 0);
 }
 
 void VirtualFileSystemUnix::Rename(const VString& from, const VString& to, uint32_t flags,
                                    StatusCompletion done) {
-  done(Rename(from, to, flags, PlaceRule()));
-}
-
-Status VirtualFileSystemUnix::AddName(const VString& file, const VString& name,
-                                      const PlaceRule& isAllowed) const {
-  return OnNames(file, name, [&](const HeldName& oldName, const HeldName& newName) {
-    return ChangeAsAllowed(oldName, newName, isAllowed, [&] { return Link(oldName, newName); });
-  });
+  const HeldName oldName(from, GetLinkRule(files_));
+  if (!oldName) return done(Status::FromSystemResult(false));
+  const HeldName newName(to, GetLinkRule(files_));
+  done(newName ? Rename(oldName, newName, flags) : Status::FromSystemResult(false));
 }
 
 void VirtualFileSystemUnix::CreateLink(const VString& link, const VString& target, bool symbolic,

@@ -2,7 +2,6 @@
 
 #include "server/vfs/IVirtualRootBackEnd.h"
 #include "server/vfs/LocalAccess.h"
-#include "server/vfs/PlaceRule.h"
 
 class VirtualFileSystem;
 
@@ -39,12 +38,9 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
   // Without kOverwrite or kNative, an existing file is never replaced: EEXIST.
   void Rename(const VString& from, const VString& to, uint32_t flags,
               StatusCompletion done) override;
+  Status Rename(const HeldName& from, const HeldName& to, uint32_t flags) const;
   void CreateLink(const VString& link, const VString& target, bool symbolic,
                   StatusCompletion done) override;
-  // The same, if rules hold for the two places.
-  Status Rename(const VString& from, const VString& to, uint32_t flags,
-                const PlaceRule& isAllowed) const;
-  Status AddName(const VString& file, const VString& name, const PlaceRule& isAllowed) const;
   void CopyFile(const VString& from, const VString& to, bool overwrite,
                 const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
 

@@ -53,7 +53,8 @@ class LinkRacesTest : public RootsTest {
         {"statvfs", [&] { files->GetSpaceAvailable("d/file", done); }},
         {"opendir", [&] { files->OpenDirectory("d/tree", done); }},
     };
-    const std::set<std::string> kRenames = {"rename out", "rename in", "replace tree"};
+    const std::set<std::string> kGivingNames = {"rename out", "rename in", "replace tree",
+                                                "link out", "link in"};
     const std::string before = Describe("ro");
     for (const auto& [name, operation] : operations) {
       for (int swapAt = 1, checks = swapAt; checks >= swapAt - 1; ++swapAt) {
@@ -69,8 +70,8 @@ class LinkRacesTest : public RootsTest {
         };
         operation();
         listedUser->onCheck = {};
-        // A rename opens the folders before it checks the rights, and works in these.
-        const bool mayGoOn = kRenames.contains(name);
+        // These open the folders before they check the rights, and work in what is open.
+        const bool mayGoOn = kGivingNames.contains(name);
         EXPECT_TRUE((result == 0) == (checks < swapAt) || mayGoOn) << result;
         ASSERT_EQ(Describe("ro"), before);
       }

@@ -1,3 +1,5 @@
+#include "server/vfs/FolderReplacement.h"
+
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -8,15 +10,12 @@
 #include "Library/VUtils/system/DirectoryTree.h"
 #include "Library/VUtils/system/Paths.h"
 #include "server/interfaces/LogTopics.h"
+#include "server/interfaces/RunAs.h"
 #include "server/interfaces/SessionLog.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/OpenFolder.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
-#include "server/vfs/VirtualFileSystem.h"
-#include "server/vfs/VirtualFileSystemUnix.h"
-
-// A local folder takes the name of another one.
 
 // Whether the permissions let the user delete all that a folder holds. The last error says why not.
 // There may also be a link, or nothing.
@@ -37,23 +36,16 @@ static bool CanEmpty(int parent, const char* name) {
   return VGetLastError() == 0;
 }
 
-Status VirtualFileSystem::ReplaceFolder(const VString& source, const RealPath& to, bool mustBeEmpty,
-                                        const PlaceRule& isAllowed) const {
-  const VString& destination = to.GetTarget();
+Status ReplaceFolder(const HeldName& from, const HeldName& to, bool mustBeEmpty,
+                     const IClientSession& session) {
+  struct stat replaced;
+  const bool isLink = StatName(to, replaced) == 0 && S_ISLNK(replaced.st_mode);
   // The system itself replaces an empty folder, but no link.
-  if (mustBeEmpty && !IsLink(destination)) {
-    return localFiles_->Rename(source, destination, rename_flag::kNative, isAllowed);
-  }
+  if (mustBeEmpty && !isLink) return Status::FromSystemResult(Rename(from, to) == 0);
 
-  const HeldName from(source, GetLinkRule(*this));
-  if (!from) return Status::FromSystemResult(false);
-  const HeldName name(destination, GetLinkRule(*this));
-  if (!name) return Status::FromSystemResult(false);
-  const int folder = name.GetFolder();
+  const int folder = to.GetFolder();
   const std::string aside = MakeFreeName("replaced");
-  const auto rename = [&] { return RenameSettingAside(from, name, aside); };
-  if (!CanEmpty(folder, name.GetBareName().c_str()) ||
-      ChangeAsAllowed(from, name, isAllowed, rename) != 0) {
+  if (!CanEmpty(folder, to.GetBareName().c_str()) || RenameSettingAside(from, to, aside) != 0) {
     return Status::FromSystemResult(false);
   }
 
@@ -61,8 +53,9 @@ Status VirtualFileSystem::ReplaceFolder(const VString& source, const RealPath& t
   const Status left = Status::FromSystemResult(false);
   if (left.GetId() == ENOENT) return {};  // nothing had the name
   RunAsSelf([&] {
-    LogForSession(session_, topic::kFiles, msg::ReplacedTreeLeft, PathToText(destination),
-                  PathToText(VCombinePath(VGetDirectoryPart(destination), aside)),
+    const VString path = to.GetPath();
+    LogForSession(session, topic::kFiles, msg::ReplacedTreeLeft, PathToText(path),
+                  PathToText(VCombinePath(VGetDirectoryPart(path), aside)),
                   left.GetReport().GetSingleLineTextTrimmed());
   });
   return {};

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <sys/stat.h>
+
+#include <optional>
+
+#include "server/vfs/LocalAccess.h"
+#include "server/vfs/RenameLock.h"
+
+// Where a file and the new name that it is to get lie, while the rules about these places are asked
+// and the system call is made. Other processes may have renamed folders since the paths were
+// looked up. As long as this object lives, no other session moves a folder in their file system.
+class FixedPlaces {
+ public:
+  FixedPlaces(const HeldName& file, const HeldName& newName);
+
+  explicit operator bool() const { return isFixed_; }  // false with the last error
+  const VString& GetFilePath() const { return filePath_; }
+  const VString& GetNewPath() const { return newPath_; }
+  const struct stat& GetStatus() const { return status_; }  // of the file
+
+ private:
+  std::optional<RenameLock> lock_;  // within one folder, nothing moves to where other rules hold
+  bool isFixed_ = false;
+  VString filePath_, newPath_;
+  struct stat status_ = {};
+};
