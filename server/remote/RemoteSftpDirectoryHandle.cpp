@@ -91,6 +91,5 @@ void RemoteSftpDirectoryHandle::Stat(uint32_t attributes, AttribCompletion done)
 
 void RemoteSftpDirectoryHandle::ApplyAttributes(const SftpAttrib& attributes,
                                                 StatusCompletion done) {
-  if (!MayChangeAttributes()) return done(Status(EACCES));
   backEnd_->SetStat(path_, attributes, std::move(done));
 }

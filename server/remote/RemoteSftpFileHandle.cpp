@@ -111,7 +111,6 @@ void RemoteSftpFileHandle::Stat(uint32_t attributes, AttribCompletion done) {
 
 void RemoteSftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
                                            StatusCompletion done) {
-  if (!MayChangeAttributes()) return done(Status(EACCES));
   const bool mayBeFolder = !canWrite_;
   if (!mayBeFolder || !attributes.SetsAccess() || owner_->MayChangeFolders(/*areLocal=*/false)) {
     return SendAttributes(attributes, std::move(done));

@@ -52,8 +52,6 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
               StatusCompletion done) override;
   void CreateLink(const VString& link, const VString& target, bool symbolic,
                   StatusCompletion done) override;
-  void CopyFile(const VString& from, const VString& to, bool overwrite,
-                const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
 
  private:
   using Self = VUnknownPointer<SftpVirtualRootConnection>;

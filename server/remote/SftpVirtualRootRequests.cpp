@@ -266,8 +266,3 @@ void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& t
     create(text);
   });
 }
-
-void SftpVirtualRootConnection::CopyFile(const VString&, const VString&, bool, const SftpAttrib&,
-                                         StatusCompletion done) {
-  done(Status(msg::CallNotImplemented));
-}

@@ -1,5 +1,7 @@
 #include "server/vfs/FileSystemHandle.h"
 
+#include <cerrno>
+
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "config/ServerConfig.h"
@@ -19,6 +21,7 @@ FileSystemHandle::FileSystemHandle(VirtualFileSystem& owner)
 FileSystemHandle::~FileSystemHandle() = default;
 
 void FileSystemHandle::SetStat(SSH2::SftpAttrib attributes, StatusCompletion done) {
+  if (!mayChangeAttributes_) return done(Status(EACCES));
   owner_->DropClientTimestamps(attributes);
   ApplyAttributes(attributes, std::move(done));
 }

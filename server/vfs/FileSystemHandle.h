@@ -46,7 +46,6 @@ class FileSystemHandle : public VUnknown<IUnknown> {
   // Keeps the user whose identity is in force as the opener.
   void TakeUser();
   void RunAsOpener(const std::function<void()>& work) const;
-  bool MayChangeAttributes() const { return mayChangeAttributes_; }
   bool HasTriggers() const;  // for transfers
   // Called when a file is closed: writes the log and runs triggers unless they are suppressed.
   void ReportTransfer(const FileTransfer& transfer, uint32_t reason) const;

@@ -63,6 +63,4 @@ class IVirtualRootBackEnd : public IUnknown {
   // For a symbolic link, `target` is its text.
   virtual void CreateLink(const VString& link, const VString& target, bool symbolic,
                           StatusCompletion done) = 0;
-  virtual void CopyFile(const VString& from, const VString& to, bool overwrite,
-                        const SSH2::SftpAttrib& attributes, StatusCompletion done) = 0;
 };

@@ -69,7 +69,6 @@ void LocalDirectoryHandle::Stat(uint32_t attributes, AttribCompletion done) {
 
 void LocalDirectoryHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
                                            StatusCompletion done) {
-  if (!MayChangeAttributes()) return done(Status(EACCES));
   RunAsOpener([&] {
     localFiles_->SetStat(GetRealPath(), attributes,
                          [&](const Status& status) { RunAsSelf([&] { done(status); }); });

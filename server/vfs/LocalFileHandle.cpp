@@ -98,7 +98,11 @@ Status LocalFileHandle::BeginWithPresentFile(const OpenRequest& request) {
 // ---- Data. ----
 
 void LocalFileHandle::RunWithOpenersUid(const std::function<void()>& work) const {
-  user_ ? RunAsWriter(*user_, work) : work();
+  if (user_) {
+    RunAsWriter(*user_, work);
+  } else {
+    work();
+  }
 }
 
 Status LocalFileHandle::ReadAt(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
@@ -229,13 +233,9 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
   const bool hasSize = attributes.Has(SSH2::sftp_attr::kSize);
   SSH2::SftpAttrib allowed = attributes;
   owner_->DropFolderAccess(file, allowed);
-  Status status(EACCES);
-  if (MayChangeAttributes()) {
-    status = hasSize && WouldHideLoss(attributes.size) ? Status(transfer_.lostData) : Status();
-    if (status) {
-      RunAsOpener([&] { status = Status::FromSystemResult(allowed.ApplyToFile(file)); });
-    }
-  }
+  Status status;
+  if (hasSize && WouldHideLoss(attributes.size)) status = Status(transfer_.lostData);
+  if (status) RunAsOpener([&] { status = Status::FromSystemResult(allowed.ApplyToFile(file)); });
   if (status && hasSize) transfer_.gap.OnCut(attributes.size);
   // An upload is a success even if its mode or times can't be set.
   if (status || hasSize) transfer_.lastError = status.GetId();

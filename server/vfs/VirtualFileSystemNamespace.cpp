@@ -96,9 +96,8 @@ Status VirtualFileSystem::CopyFoundFile(const RealPath& from, RealPath to, bool 
   if (to.isNew && !HasRights(to, needed_rights::kCreating.file)) return Status(EACCES);
   if (const Status allowed = CheckFileName(to, msg::CopyFile); !allowed) return allowed;
   DropClientTimestamps(attributes);
-  Status status;
-  localFiles_->CopyFile(from.GetTarget(), to.GetTarget(), overwrite, attributes,
-                        [&status](const Status& copied) { status = copied; });
+  const Status status =
+      localFiles_->CopyFile(from.GetTarget(), to.GetTarget(), overwrite, attributes);
   if (status) RunAsSelf([&] { LogChange(msg::Copied, from, &to); });
   return status;
 }

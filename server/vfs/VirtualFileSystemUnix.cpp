@@ -189,8 +189,8 @@ void VirtualFileSystemUnix::CreateLink(const VString& link, const VString& targe
 
 // ---- Copies. ----
 
-void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, bool overwrite,
-                                     const SSH2::SftpAttrib& attributes, StatusCompletion done) {
+Status VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, bool overwrite,
+                                       const SSH2::SftpAttrib& attributes) const {
   files_.GetSession().SettleUmask();
   std::string nativeFrom, nativeTo;
   VFile source;
@@ -199,10 +199,10 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
   if (!ToSystemPath(from, nativeFrom) || !ToSystemPath(to, nativeTo) ||
       !source.Open(nativeFrom.c_str(), kReadData, FileDisposition::OpenExisting) ||
       !source.GetStatus(&original)) {
-    return done(Status::FromSystemResult(false));
+    return Status::FromSystemResult(false);
   }
   const HeldName name(to, GetLinkRule(files_));
-  if (!name) return done(Status::FromSystemResult(false));
+  if (!name) return Status::FromSystemResult(false);
   // The copy gets the source's mode, as with cp, unless the client sends one.
   const bool hasMode = attributes.Has(SSH2::sftp_attr::kPermissions);
   const mode_t mode = hasMode ? attributes.permissions : original.st_mode;
@@ -214,5 +214,5 @@ void VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, boo
       return present.Open(nativeTo.c_str(), kWriteData, FileDisposition::OpenExisting);
     };
   }
-  done(CopyOpenFile(source, original, target, files_.GetSession()));
+  return CopyOpenFile(source, original, target, files_.GetSession());
 }

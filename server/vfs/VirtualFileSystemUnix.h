@@ -41,8 +41,8 @@ class VirtualFileSystemUnix final : public VUnknown<IVirtualRootBackEnd> {
   Status Rename(const HeldName& from, const HeldName& to, uint32_t flags) const;
   void CreateLink(const VString& link, const VString& target, bool symbolic,
                   StatusCompletion done) override;
-  void CopyFile(const VString& from, const VString& to, bool overwrite,
-                const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
+  Status CopyFile(const VString& from, const VString& to, bool overwrite,
+                  const SSH2::SftpAttrib& attributes) const;
 
  private:
   template <class Call>

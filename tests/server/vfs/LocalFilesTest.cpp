@@ -454,8 +454,7 @@ TEST_F(LocalFilesTest, CopiesNeverLoseTheSource) {
   SSH2::SftpAttrib attributes(6);
   attributes.SetPermissions(0604);
   const auto copyTo = [&](const std::string& target, bool overwrite) {
-    return Call(&VirtualFileSystemUnix::CopyFile, path.c_str(), target.c_str(), overwrite,
-                attributes);
+    return local.CopyFile(path.c_str(), target.c_str(), overwrite, attributes).GetId();
   };
 
   for (const std::string& itself : {path, linked, hard}) {
