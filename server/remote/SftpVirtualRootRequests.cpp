@@ -14,6 +14,7 @@
 #include "server/remote/RemoteSftpFileHandle.h"
 #include "server/remote/SftpVirtualRootConnection.h"
 #include "server/users/UserPaths.h"
+#include "server/vfs/NameRules.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -61,7 +62,7 @@ static SftpChannel::StatusSink ExplainTaken(const SftpChannelPointer& channel, c
 
 // Links have been followed, so the name may be another than the client's.
 Status SftpVirtualRootConnection::CheckWritten(const VString& there) const {
-  return files_->CheckNewName(FromServerPath(*channel_, there), msg::CreateFile);
+  return CheckFileName(files_->GetSession(), FromServerPath(*channel_, there), msg::CreateFile);
 }
 
 // Also when a link leads to the root. Its mode is that of all who share it.

@@ -47,6 +47,18 @@ Status FindCanonicalPath(VirtualFileSystem& files, VString& path) {
   return status;
 }
 
+Status OfferDirectory(VirtualFileSystem& files, VString& path, SSH2::SftpAttrib& attributes) {
+  if (!files.IsUnrestricted()) return Status(ENOENT);
+  VirtualFileSystem::CanonicalPath canonical;
+  VUnknownPointer<IDirectoryHandle> directory;
+  Status status = WaitFor(canonical, [&](auto done) { files.FindCanonicalPath(path, done); });
+  if (status) status = OpenDirectory(files, canonical.path, directory);
+  if (!status) return status;
+  path = canonical.path;
+  attributes = *canonical.attributes;
+  return {};
+}
+
 bool IsLink(VirtualFileSystem& files, std::string_view path) {
   VString target;
   return WaitFor(target, [&](auto done) { files.ReadLink(VString(path), done); }).Succeeded();

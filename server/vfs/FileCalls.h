@@ -17,6 +17,9 @@ Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& a
 Status LStat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes);
 Status SetStat(VirtualFileSystem& files, std::string_view path, const SSH2::SftpAttrib& attributes);
 Status FindCanonicalPath(VirtualFileSystem& files, VString& path);
+// For a real directory that the server proposes: replaces it with its client path, if the user is
+// unrestricted and can list it.
+Status OfferDirectory(VirtualFileSystem& files, VString& path, SSH2::SftpAttrib& attributes);
 // Also on servers that describe a link's target in its place.
 bool IsLink(VirtualFileSystem& files, std::string_view path);
 Status CreateDirectory(VirtualFileSystem& files, std::string_view path,

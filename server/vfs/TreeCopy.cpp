@@ -15,6 +15,7 @@
 #include "server/vfs/FileCopy.h"
 #include "server/vfs/FolderReplacement.h"
 #include "server/vfs/NameCalls.h"
+#include "server/vfs/NameRules.h"
 #include "server/vfs/NeededRights.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
@@ -25,7 +26,7 @@ VirtualFileSystem::TreeCopy::TreeCopy(VirtualFileSystem& files, const RealPath& 
     : TreeWalk(files, from, msg::MovedWhileCopied),
       target_(to),
       options_(options),
-      hasNameRules_(files.HasNameRules()),
+      hasNameRules_(HasNameRules(files.session_)),
       user_(files.session_.GetUser()),
       umask_(user_->GetUmask().value_or(077)),
       keepsTimes_(!files.session_.GetConfig()->UseServerTimestampforSFTPUploads) {
@@ -51,8 +52,8 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, 
                                                   std::optional<OpenFolder>& made) {
   const RealPath place = GetPlaceIn(target_);
   const bool mayCreate = files_.HasRights(place, root_right::kCreateDirectory);
-  Status status =
-      mayCreate ? files_.CheckCharacters(place.path, msg::CreateDirectory) : Status(EACCES);
+  Status status = mayCreate ? CheckCharacters(files_.session_, place.path, msg::CreateDirectory)
+                            : Status(EACCES);
   if (status)
     status = Status::FromSystemResult(mkdirat(folder, name, CloseAs(source, folderMode_)) == 0);
   FireTrigger(TriggerEvent::FolderCreate, status, place);
@@ -118,7 +119,7 @@ static bool IsSetIfOurs(int result) {
 
 Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int target) {
   if (hasNameRules_) {
-    const Status allowed = files_.CheckNewName(GetPlaceIn(target_).path, msg::CopyFile);
+    const Status allowed = CheckFileName(files_.session_, GetPlaceIn(target_).path, msg::CopyFile);
     if (!allowed) return allowed;
   }
   VFile source;

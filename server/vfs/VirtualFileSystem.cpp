@@ -14,16 +14,10 @@ VirtualFileSystem::~VirtualFileSystem() {
   DropRoots();
 }
 
-const wchar_t* VirtualFileSystem::GetProtocolName() const {
-  static constexpr const wchar_t* kNames[] = {L"sftp", L"scp", L"ftp", L"ftps", L"http", L"https"};
-  return kNames[static_cast<size_t>(protocol_)];
-}
-
-void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights, const Work& work,
-                               const Attempt& attempt) const {
+void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights,
+                               const Work& work) const {
   RealPath at;
   const auto checkAndWork = [&] {
-    if (attempt && attempt(at)) return;
     const Status found = FollowLinks(at, place);
     const bool isMissing = at.isNew || found.GetId() == ENOENT;
     if (isMissing && HasLostRoot(at)) return work(Status(EACCES), {path});

@@ -18,20 +18,16 @@ class VirtualFileSystemUnix;
 // rights of both.
 //
 // Paths are UTF-8. A relative client path starts at the default directory. Completions run in the
-// daemon's identity.
+// daemon's identity; callers that would only wait for them use file_calls (FileCalls.h).
 class VirtualFileSystem final : public VUnknown<IUnknown> {
  public:
   enum class Protocol { Sftp, Scp, Ftp, Ftps, Http, Https };  // for the triggers' $Protocol
 
+  // ---- When the session begins. ----
   VirtualFileSystem(IClientSession& session, Protocol protocol);  // the session must outlive it
   ~VirtualFileSystem() override;
-
   // The SFTP version of the attribute records that operations return.
   void SetAttributeVersion(uint32_t version) { attributeVersion_ = version; }
-  // No program calls this yet: all clients write paths in the plain syntax.
-  void SetClientSyntax(const ClientSyntax& syntax) { syntax_ = syntax; }
-
-  // ---- Roots. ----
   // Sets up the roots that the configuration grants the user, and chooses the default directory. A
   // failure comes in two wordings; it has been logged and its triggers have been fired.
   void SetupConfiguredRoots(
@@ -39,67 +35,24 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Appends one root to GetRoots(); a failure is logged.
   bool AddVirtualDirectory(const VirtualRoot& root);
   bool IsReady() const;  // whether it has files to serve, and a default directory
-  bool IsUnrestricted() const { return isUnrestricted_; }
-  // Whether the user is confined to the home directory while no roots are configured.
-  bool IsRestrictedToHome() const;
-  const std::vector<VirtualDirectory>& GetRoots() const { return roots_; }
-  bool IsRemoteRoot(std::optional<size_t> root) const;
 
-  // As a client path. Fails with ENAMETOOLONG if there is none.
-  Status GetDefaultDirectory(VString& path) const;
-  // Takes an absolute path, virtual or real, of a directory that the user can list.
-  Status SetDefaultDirectory(const VString& path, bool isVirtual);
-
-  // ---- Paths. ----
-  struct RealPath {
-    VString path;                     // in the root's back end, links not resolved
-    std::optional<size_t> root = {};  // index in GetRoots(); none for an unrestricted user
-    VString target = {};              // with links resolved; set within local roots
-    bool isNew = false;               // nothing has this name yet; set within local roots
-
-    // The path that was checked, and so the one to work on.
-    const VString& GetTarget() const { return target.IsEmpty() ? path : target; }
-  };
-  // The last name need not exist. The virtual top directory "/" fails with msg::NoRealPath.
-  // `rights` are bits of root_right; a user who lacks one there gets EACCES.
-  Status VirtualToRealPath(const VString& path, RealPath& out, uint32_t rights = 0) const;
-  VString DescribePlace(const RealPath& at) const;  // as the log shows it
-  bool IsRootItself(const RealPath& at) const;
-  bool IsTopDirectory(const VString& path) const;  // "/" above the roots, which lists them
-  // The client path without links, as clients ask for it by SFTP's REALPATH.
-  struct CanonicalPath {
-    VString path;
-    std::optional<SSH2::SftpAttrib> attributes;
-  };
-  void FindCanonicalPath(const VString& path, Completion<CanonicalPath> done);
-  // For a directory that the server proposes: replaces `path` with its client path, if the user is
-  // unrestricted and can list it.
-  Status OfferDirectory(VString& path, SSH2::SftpAttrib& attributes);
-  // These make a client path absolute and remove "." and "..". Only folders from which ".." leads
-  // up need exist.
-  Status MakeAbsoluteClientPath(VString& path) const;
-  Status ComposeClientPath(VString& path, const VString& base) const;
-
-  // ---- Files. ----
+  // ---- Files and directories. ----
   // The virtual top directory opens too, as an IDirectoryHandle.
   void CreateFile(const VString& path, OpenRequest request, Completion<HandlePointer> done);
-  using DirectoryCompletion = Completion<VUnknownPointer<IDirectoryHandle>>;
-  void OpenDirectory(const VString& path, DirectoryCompletion done);
-  void OpenDirectory(const VString& path, const std::optional<WatchRequest>& watch,
-                     DirectoryCompletion done);
+  // With `watch`, the handle tells of changes instead of the entries.
+  void OpenDirectory(const VString& path, Completion<VUnknownPointer<IDirectoryHandle>> done,
+                     const std::optional<WatchRequest>& watch = {});
   void Stat(const VString& path, uint32_t attributes, AttribCompletion done);
   void LStat(const VString& path, uint32_t attributes, AttribCompletion done);
   void SetStat(const VString& path, SSH2::SftpAttrib attributes, StatusCompletion done);
-  // A relative target is returned as it is written, an absolute one as a client path.
-  void ReadLink(const VString& path, PathCompletion done);
   void GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done);
   // Describes the volume that holds the path; for an empty path, all volumes within the roots.
   using Volumes = std::vector<VVolumeIterator::VolumeInformation>;
   void GetVolumeInformation(const VString& path, Completion<Volumes> done);
+  // Fires "Upload Failed" or "Download Failed" for a transfer that never got a handle.
+  void FireFileTrigger(bool isUpload, const VString& path, uint32_t error);
 
-  // Whether the folder is missing in which a new name would lie. On a remote root it counts as
-  // there.
-  bool IsFolderMissing(const VString& path) const;
+  // ---- Names. ----
   void CreateDirectory(const VString& path, SSH2::SftpAttrib attributes, StatusCompletion done);
   // For EACCES, `reason` says whether the root's or the file system's permissions refused.
   void DeleteFile(const VString& path,
@@ -109,6 +62,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void CopyFile(const VString& from, const VString& to, bool overwrite, SSH2::SftpAttrib attributes,
                 StatusCompletion done);
   void CreateLink(const VString& link, const VString& target, bool symbolic, StatusCompletion done);
+  // A relative target is returned as it is written, an absolute one as a client path.
+  void ReadLink(const VString& path, PathCompletion done);
 
   // ---- Trees on this machine. ----
   // They are walked through by descriptors. Below the two paths no link is followed, whatever other
@@ -128,22 +83,58 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   };
   Status CopyTree(const VString& from, const VString& to, const CopyOptions& options);
 
-  IClientSession& GetSession() const { return session_; }
-  // Fires "Upload Failed" or "Download Failed" for a transfer that never got a handle.
-  void FireFileTrigger(bool isUpload, const VString& path, uint32_t error);
+  // ---- Clients' paths. ----
+  // The default directory as a client path. Fails with ENAMETOOLONG if there is none.
+  Status GetDefaultDirectory(VString& path) const;
+  // Takes an absolute path, virtual or real, of a directory that the user can list.
+  Status SetDefaultDirectory(const VString& path, bool isVirtual);
+  // These make a client path absolute and remove "." and "..". Only folders from which ".." leads
+  // up need exist.
+  Status MakeAbsoluteClientPath(VString& path) const;
+  Status ComposeClientPath(VString& path, const VString& base) const;
+  // The client path without links, as clients ask for it by SFTP's REALPATH.
+  struct CanonicalPath {
+    VString path;
+    std::optional<SSH2::SftpAttrib> attributes;
+  };
+  void FindCanonicalPath(const VString& path, Completion<CanonicalPath> done);
+  bool IsTopDirectory(const VString& path) const;  // "/" above the roots, which lists them
+  // No program calls this yet: all clients write paths in the plain syntax.
+  void SetClientSyntax(const ClientSyntax& syntax) { syntax_ = syntax; }
 
-  // ---- For its own handles and back ends. ----
+  // ---- Roots, and real paths. ----
+  bool IsUnrestricted() const { return isUnrestricted_; }
+  // Whether the user is confined to the home directory while no roots are configured.
+  bool IsRestrictedToHome() const;
+  const std::vector<VirtualDirectory>& GetRoots() const { return roots_; }
+  bool IsRemoteRoot(std::optional<size_t> root) const;
+  struct RealPath {
+    VString path;                     // in the root's back end, links not resolved
+    std::optional<size_t> root = {};  // index in GetRoots(); none for an unrestricted user
+    VString target = {};              // with links resolved; set within local roots
+    bool isNew = false;               // nothing has this name yet; set within local roots
+
+    // The path that was checked, and so the one to work on.
+    const VString& GetTarget() const { return target.IsEmpty() ? path : target; }
+  };
+  // The last name need not exist. The virtual top directory "/" fails with msg::NoRealPath.
+  // `rights` are bits of root_right; a user who lacks one there gets EACCES.
+  Status VirtualToRealPath(const VString& path, RealPath& out, uint32_t rights = 0) const;
+  VString DescribePlace(const RealPath& at) const;  // as the log shows it
+  bool IsRootItself(const RealPath& at) const;
+
+  // ---- For the other classes of server/vfs and server/remote. ----
+  IClientSession& GetSession() const { return session_; }
   Protocol GetProtocol() const { return protocol_; }
-  const wchar_t* GetProtocolName() const;
   uint32_t GetAttributeVersion() const { return attributeVersion_; }
   VString GetRootPath(size_t root) const;  // the client path of one of GetRoots()
   // Replaces `at.path` with where its links lead; asks for no right of the root.
   Status FollowOnBackEnd(RealPath& at) const;
   // Uses the preferred root if that holds the path, else the first one that does.
   Status RealToClientPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
-  // Whether a file may get the last name of `path`. `operation` is the message that names what is
-  // refused.
-  Status CheckNewName(const VString& path, uint32_t operation) const;
+  // Whether the folder is missing in which a new name would lie. On a remote root it counts as
+  // there.
+  bool IsFolderMissing(const VString& path) const;
 
   // Removes the times when "Use Server Timestamp for SFTP Uploads" is set.
   void DropClientTimestamps(SSH2::SftpAttrib& attributes) const;
@@ -185,10 +176,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Resolves the path, checks the rights and calls `work` within RunAsAccountOf. Where the path
   // could not be resolved, `work` gets the client path.
   using Work = std::function<void(const Status&, const RealPath&)>;
-  // Called first, with the path as it is. Where it answers true, all is done.
-  using Attempt = std::function<bool(const RealPath&)>;
-  void WorkOn(const VString& path, Place place, uint32_t rights, const Work& work,
-              const Attempt& attempt = {}) const;
+  void WorkOn(const VString& path, Place place, uint32_t rights, const Work& work) const;
   // Runs `work` as the user; for a remote root, as the daemon. Fails without running it when the
   // user has no account.
   Status RunAsAccountOf(const RealPath& at, const std::function<void()>& work) const;
@@ -213,7 +201,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status FollowLinks(RealPath& at, Place place) const;
   Status ResolvePath(const VString& path, VString& out) const;
   Status FindNewName(RealPath& at, Place place) const;
-  bool IsLink(const VString& path) const;
   PathWalk WalkPath(const VString& path) const;
   bool BeginsAtTop(std::string_view link) const;
   bool IsMisled(const PathWalk& walk) const;
@@ -231,13 +218,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool MayChangeAttributes(const RealPath& at) const;
   bool IsCommonRoot(const RealPath& at) const;
 
-  // ---- Names that may be created. ----
-  Status CheckExtension(const VString& path, uint32_t operation) const;
-  Status CheckCharacters(const VString& path, uint32_t operation) const;
-  bool HasNameRules() const;
-  Status CheckFileName(RealPath& at, uint32_t operation) const;
-  Status ResolveLastName(RealPath& at) const;
-
   // ---- ".." in a path, and the way back to clients' paths. ----
   Status FindParents(VString& clientPath, const VString& base) const;
   Status GoUp(VString& virtualPath) const;
@@ -250,10 +230,12 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // ---- Parts of single operations. ----
   // Opens a file whose path holds no link, as most do: the system itself finds that out. Else
   // answers false, and the links have to be followed and judged.
-  bool TryToOpen(RealPath at, const OpenRequest& request,
-                 const Completion<HandlePointer>& done) const;
+  bool OpenWithoutLinks(const VString& path, const OpenRequest& request,
+                        const Completion<HandlePointer>& done) const;
   void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
-  bool IsMissing(const RealPath& at) const;
+  // Checks the name of a file whose content will change: both the one that the client gave and the
+  // one to which it leads, which is left in `at.target`.
+  Status CheckOpenedName(RealPath& at, uint32_t operation) const;
   Status CopyFoundFile(const RealPath& from, RealPath to, bool overwrite,
                        SSH2::SftpAttrib attributes) const;
   void ShowLinkText(const RealPath& link, const VString& text, const PathCompletion& done) const;

@@ -57,7 +57,7 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
            if (attributes.SetsAccess() && IsCommonRoot(at)) return done(Status(EACCES));
            if (attributes.Has(SSH2::sftp_attr::kSize)) {
              RealPath file = at;
-             if (const Status allowed = CheckFileName(file, msg::CreateFile); !allowed)
+             if (const Status allowed = CheckOpenedName(file, msg::CreateFile); !allowed)
                return done(allowed);
            }
            GetBackEnd(at).SetStat(at.GetTarget(), attributes, done);

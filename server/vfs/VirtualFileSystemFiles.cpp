@@ -1,6 +1,7 @@
 #include <cerrno>
 
 #include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/NameRules.h"
 #include "server/vfs/RootListHandle.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -35,6 +36,12 @@ uint32_t GetNeededRights(const OpenRequest& request) {
   return rights;
 }
 
+bool IsMissing(IVirtualRootBackEnd& server, const VString& path) {
+  SSH2::SftpAttrib found(6);
+  const auto stat = [&](auto done) { server.Stat(path, SSH2::sftp_attr::kSize, done); };
+  return WaitFor(found, stat).GetId() == ENOENT;
+}
+
 }  // namespace
 
 void VirtualFileSystem::CreateFile(const VString& path, OpenRequest request,
@@ -44,34 +51,35 @@ void VirtualFileSystem::CreateFile(const VString& path, OpenRequest request,
 
   request.access = GetEffectiveAccess(request);
   DropClientTimestamps(request.attributes);
+  if (OpenWithoutLinks(path, request, done)) return;
   const bool isCreating = IsCreating(request.flags);
   const Place place = isCreating ? Place::Any : Place::Existing;
-  WorkOn(
-      path, place, GetNeededRights(request),
-      [&](const Status& found, const RealPath& at) {
-        if (found) return OpenAt(at, std::move(request), done);
-        const bool isMissing = isCreating && found.GetId() == ENOENT;
-        done(isMissing ? ExplainMissing(path) : found, {});
-      },
-      [&](const RealPath& at) { return TryToOpen(at, request, done); });
+  WorkOn(path, place, GetNeededRights(request), [&](const Status& found, const RealPath& at) {
+    if (found) return OpenAt(at, std::move(request), done);
+    const bool isMissing = isCreating && found.GetId() == ENOENT;
+    done(isMissing ? ExplainMissing(path) : found, {});
+  });
 }
 
-bool VirtualFileSystem::TryToOpen(RealPath at, const OpenRequest& request,
-                                  const Completion<HandlePointer>& done) const {
-  if (!at.root || !IsLocal(at) || std::string_view(at.path).ends_with('/')) return false;
+bool VirtualFileSystem::OpenWithoutLinks(const VString& path, const OpenRequest& request,
+                                         const Completion<HandlePointer>& done) const {
+  RealPath at;
+  if (!MapToRoot(path, at) || !at.root || !IsLocal(at)) return false;
+  if (std::string_view(at.path).ends_with('/')) return false;
   at.target = at.path;
   // Whether a file may be created depends on where the path leads.
-  const bool isCreating = IsCreating(request.flags);
-  if (isCreating && (HasNameRules() || !HasRights(at, root_right::kCreateFile))) return false;
+  const bool mayCreate = !HasNameRules(session_) && HasRights(at, root_right::kCreateFile);
+  if (IsCreating(request.flags) && !mayCreate) return false;
   if (!HasRights(at, GetNeededRights(request))) return false;
 
   bool isDone = false;
-  OpenAt(at, request, [&](const Status& status, auto file) {
+  const auto finish = [&](const Status& status, auto file) {
     const uint32_t error = status.GetId();
     // ELOOP means that the path holds a link. The others may come from a link to nothing.
     isDone = error != ELOOP && error != ENOENT && error != EEXIST;
     if (isDone) done(status, std::move(file));
-  });
+  };
+  (void)RunAsAccountOf(at, [&] { OpenAt(at, request, finish); });
   return isDone;
 }
 
@@ -84,11 +92,11 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
     request.flags = (request.flags & ~kDispositionMask) | kOpenExisting;
   }
   if (isCreating || (GetNeededRights(request) & root_right::kWriteFile)) {
-    if (const Status allowed = CheckFileName(at, msg::CreateFile); !allowed)
-      return done(allowed, {});
+    const Status allowed = CheckOpenedName(at, msg::CreateFile);
+    if (!allowed) return done(allowed, {});
   }
   // The open itself doesn't tell whether it has created a file on another server.
-  const bool isNew = !IsLocal(at) && request.isAllOrNothing && IsMissing(at);
+  const bool isNew = !IsLocal(at) && request.isAllOrNothing && IsMissing(GetBackEnd(at), at.path);
   request.isResolved = !at.target.IsEmpty();
   const bool mayChange = MayChangeAttributes(at);
   const VString shownPath = IsLocal(at) ? at.path : VString();
@@ -109,26 +117,26 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
       });
 }
 
-bool VirtualFileSystem::IsMissing(const RealPath& at) const {
-  SSH2::SftpAttrib found(attributeVersion_);
-  const auto stat = [&](auto done) { GetBackEnd(at).Stat(at.path, SSH2::sftp_attr::kSize, done); };
-  return WaitFor(found, stat).GetId() == ENOENT;
+Status VirtualFileSystem::CheckOpenedName(RealPath& at, uint32_t operation) const {
+  if (!HasNameRules(session_)) return {};
+  Status status = CheckFileName(session_, at.path, operation);
+  if (status && isUnrestricted_ && IsLocal(at)) status = FollowAllLinks(at);
+  return status ? CheckFileName(session_, at.GetTarget(), operation) : status;
 }
 
-void VirtualFileSystem::OpenDirectory(const VString& path, DirectoryCompletion done) {
-  OpenDirectory(path, std::nullopt, std::move(done));
-}
-
-void VirtualFileSystem::OpenDirectory(const VString& path, const std::optional<WatchRequest>& watch,
-                                      DirectoryCompletion done) {
+void VirtualFileSystem::OpenDirectory(const VString& path,
+                                      Completion<VUnknownPointer<IDirectoryHandle>> done,
+                                      const std::optional<WatchRequest>& watch) {
   const auto open = [watch, done = AnswerAsSelf(std::move(done))](
                         const Status& created,
                         std::optional<VUnknownPointer<IDirectoryHandle>> directory) {
     if (!created) return done(created, {});
     const auto opened = [done, directory](const Status& status) {
-      status ? done(status, directory) : done(status, {});
+      if (!status) return done(status, {});
+      done(status, directory);
     };
-    watch ? (*directory)->WatchChanges(*watch, opened) : (*directory)->Open(opened);
+    if (watch) return (*directory)->WatchChanges(*watch, opened);
+    (*directory)->Open(opened);
   };
   if (IsTopDirectory(path)) return open({}, MakeObject<RootListHandle>(*this));
 

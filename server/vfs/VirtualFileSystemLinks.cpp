@@ -4,6 +4,7 @@
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/FixedPlaces.h"
 #include "server/vfs/NameCalls.h"
+#include "server/vfs/NameRules.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/RootReach.h"
 #include "server/vfs/VfsMessages.h"
@@ -92,10 +93,11 @@ static bool HasExtension(const VString& path) {
 
 void VirtualFileSystem::NewLink::CreateSymbolic(const VString& written,
                                                 const StatusCompletion& done) const {
-  Status allowed = files_.CheckCharacters(name_.path, msg::CreateLink);
+  Status allowed = CheckCharacters(files_.session_, name_.path, msg::CreateLink);
   // Another server would create the file that the link names, if a client opens the link for
   // writing.
-  if (allowed && !files_.IsLocal(file_)) allowed = files_.CheckNewName(file_.path, msg::CreateLink);
+  if (allowed && !files_.IsLocal(file_))
+    allowed = CheckFileName(files_.session_, file_.path, msg::CreateLink);
   if (allowed) allowed = CheckPlaces();
   if (!allowed) return done(allowed);
 
@@ -104,14 +106,14 @@ void VirtualFileSystem::NewLink::CreateSymbolic(const VString& written,
     link.files_.GetBackEnd(link.name_)
         .CreateLink(link.name_.GetTarget(), *text, /*symbolic=*/true, link.LogBefore(done));
   };
-  if (!files_.HasNameRules()) return FindText(written, create);
+  if (!HasNameRules(files_.session_)) return FindText(written, create);
   // The rules for extensions hold for links, too, but a link to a folder may have no extension. It
   // can't have a forbidden one, as a file could take the folder's place.
   const auto check = [link = *this, written, create, done](const Status& known,
                                                            const auto& attributes) {
     const bool isFree = known && IsDirectory(*attributes) && !HasExtension(link.name_.path);
     const Status named =
-        isFree ? Status() : link.files_.CheckExtension(link.name_.path, msg::CreateLink);
+        isFree ? Status() : CheckExtension(link.files_.session_, link.name_.path, msg::CreateLink);
     if (!named) return done(named);
     link.FindText(written, create);
   };
@@ -150,11 +152,11 @@ bool VirtualFileSystem::NewLink::LeadsToFile(const VString& text) const {
 
 void VirtualFileSystem::NewLink::CreateHard(const StatusCompletion& done) {
   // A hard link is a file like any other.
-  Status allowed = files_.CheckNewName(name_.path, msg::CreateLink);
+  Status allowed = CheckFileName(files_.session_, name_.path, msg::CreateLink);
   // The file's own name counts, too: through the link, a client could write a file that it may not
   // write by that name.
   RealPath written = file_;
-  if (allowed) allowed = files_.CheckFileName(written, msg::CreateLink);
+  if (allowed) allowed = files_.CheckOpenedName(written, msg::CreateLink);
   if (allowed) allowed = CheckPlaces();
   if (!allowed) return done(allowed);
 

@@ -1,5 +1,6 @@
 #include <cerrno>
 
+#include "server/vfs/NameRules.h"
 #include "server/vfs/NeededRights.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -20,7 +21,7 @@ void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib at
            if (IsTopDirectory(path)) return finish(Status(EEXIST));
            if (found.GetId() == ENOENT) return finish(ExplainMissing(path));
            if (!found) return finish(found);
-           const Status allowed = CheckCharacters(at.path, msg::CreateDirectory);
+           const Status allowed = CheckCharacters(session_, at.path, msg::CreateDirectory);
            if (!allowed) return finish(allowed);
            // Some clients create a folder as private and set its mode later, which this user may
            // not do.
@@ -94,7 +95,7 @@ Status VirtualFileSystem::CopyFoundFile(const RealPath& from, RealPath to, bool 
                                         SSH2::SftpAttrib attributes) const {
   if (!IsLocal(from) || !AreServedTogether(from, to)) return Status(msg::CallNotImplemented);
   if (to.isNew && !HasRights(to, needed_rights::kCreating.file)) return Status(EACCES);
-  if (const Status allowed = CheckFileName(to, msg::CopyFile); !allowed) return allowed;
+  if (const Status allowed = CheckOpenedName(to, msg::CopyFile); !allowed) return allowed;
   DropClientTimestamps(attributes);
   const Status status =
       localFiles_->CopyFile(from.GetTarget(), to.GetTarget(), overwrite, attributes);

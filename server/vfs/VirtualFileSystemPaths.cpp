@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <pwd.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cassert>
@@ -12,7 +14,6 @@
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "server/users/UserPaths.h"
-#include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/LocalAccess.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/PathWalk.h"
@@ -100,6 +101,12 @@ Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
   return Status(IsMisled(walk) ? ENOENT : 0);
 }
 
+static bool IsLink(const VString& path) {
+  const HeldFile file(path, Links::Refuse, O_NOFOLLOW);
+  struct stat status;
+  return file && fstat(file.GetDescriptor(), &status) == 0 && S_ISLNK(status.st_mode);
+}
+
 // Finds where a new file would be created. A link to nothing stands for the file that it names.
 Status VirtualFileSystem::FindNewName(RealPath& at, Place place) const {
   VString name;
@@ -117,12 +124,6 @@ Status VirtualFileSystem::FindNewName(RealPath& at, Place place) const {
   }
   if (std::string_view(at.path).ends_with('/')) at.target += "/";  // for directories only
   return {};
-}
-
-bool VirtualFileSystem::IsLink(const VString& path) const {
-  bool isLink = false;
-  localFiles_->ReadLink(path, [&](const Status& read, const auto&) { isLink = read.Succeeded(); });
-  return isLink;
 }
 
 // A walk looks only into folders that the client may know: by a link that leads out of the roots
@@ -287,8 +288,10 @@ Status VirtualFileSystem::FollowAllLinks(RealPath& at) const {
   if (at.root) return FollowLinks(at, Place::Any);
   PathWalk walk(at.path);
   walk.FollowAll();
-  if (walk.GetError() == 0) at.target = walk.GetPath();
-  return Status(walk.GetError());
+  at.isNew = walk.IsLastNameMissing();
+  if (walk.GetError() != 0 && !at.isNew) return Status(walk.GetError());
+  at.target = walk.GetPath();
+  return {};
 }
 
 // ---- Back to clients' paths. ----
@@ -373,22 +376,4 @@ void VirtualFileSystem::FindCanonicalPath(const VString& path, Completion<Canoni
                                    : std::nullopt);
            });
          });
-}
-
-Status VirtualFileSystem::OfferDirectory(VString& path, SSH2::SftpAttrib& attributes) {
-  // A user with roots sees nothing outside them.
-  if (!isUnrestricted_) return Status(ENOENT);
-
-  CompletionWaiter canonicalizing;
-  std::optional<CanonicalPath> canonical;
-  FindCanonicalPath(path, canonicalizing.GetCompletion(canonical));
-  if (const Status status = canonicalizing.Wait(); !status) return status;
-
-  CompletionWaiter opening;
-  std::optional<VUnknownPointer<IDirectoryHandle>> directory;
-  OpenDirectory(canonical->path, opening.GetCompletion(directory));
-  if (const Status status = opening.Wait(); !status) return status;
-  path = canonical->path;
-  attributes = *canonical->attributes;
-  return {};
 }

@@ -5,6 +5,7 @@
 
 #include "server/vfs/FixedPlaces.h"
 #include "server/vfs/FolderReplacement.h"
+#include "server/vfs/NameRules.h"
 #include "server/vfs/NeededRights.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/RootReach.h"
@@ -108,8 +109,8 @@ Status VirtualFileSystem::Move::Check() const {
   if (ReplacesFolder() && isNested) return Status(EACCES);
 
   Status named;
-  if (!isDirectory_) named = files_.CheckExtension(to_.path, msg::RenameFile);
-  return named ? files_.CheckCharacters(to_.path, msg::RenameFileOrDirectory) : named;
+  if (!isDirectory_) named = CheckExtension(files_.session_, to_.path, msg::RenameFile);
+  return named ? CheckCharacters(files_.session_, to_.path, msg::RenameFileOrDirectory) : named;
 }
 
 // Internal users share one account. If this user has the file open, or a hard link to it, they

@@ -18,6 +18,11 @@ VLogEvent VirtualFileSystem::MakeLogEvent(int32_t topic, const VString& path,
   return event;
 }
 
+static const wchar_t* GetName(VirtualFileSystem::Protocol protocol) {
+  static constexpr const wchar_t* kNames[] = {L"sftp", L"scp", L"ftp", L"ftps", L"http", L"https"};
+  return kNames[static_cast<size_t>(protocol)];
+}
+
 void VirtualFileSystem::RunFileEventTriggers(const FileEvent& event,
                                              TriggerSubstitutions& substitutions) {
   const auto config = session_.GetConfig();
@@ -28,7 +33,7 @@ void VirtualFileSystem::RunFileEventTriggers(const FileEvent& event,
   substitutions.SetTimeNow();
   substitutions.SetSource(session_);
   substitutions.SetUser(*session_.GetUser(), *config);
-  substitutions.SetProtocol(GetProtocolName());
+  substitutions.SetProtocol(GetName(protocol_));
   substitutions.SetFilePath(event.path);
   if (event.oldPath) substitutions.SetOldFilePath(*event.oldPath);
   substitutions.SetErrorCode(static_cast<int>(event.error));
@@ -74,7 +79,8 @@ static uint32_t GetChangeMessage(TriggerEvent event) {
 
 void VirtualFileSystem::ReportChange(TriggerEvent event, const Status& status, const RealPath& at,
                                      const RealPath* from) {
-  if (status) from ? LogChange(msg::Renamed, *from, &at) : LogChange(GetChangeMessage(event), at);
+  if (status && from) LogChange(msg::Renamed, *from, &at);
+  if (status && !from) LogChange(GetChangeMessage(event), at);
   FireNamespaceTrigger(event, status, at, from);
 }
 

@@ -8,6 +8,7 @@
 #include "server/tervoxd/sftp/SftpServerMessages.h"
 #include "server/tervoxd/sftp/SftpTurn.h"
 #include "server/vfs/CompletionWaiter.h"
+#include "server/vfs/FileCalls.h"
 #include "ssh/sftp/SftpNames.h"
 
 using namespace SSH2;
@@ -112,7 +113,7 @@ Status SftpSubsystem::FindHome(const VUnicodeString& user, VString& path) {
   if (!VGetUserHomeDirectory(user.c_str(), home)) return Status(msg::SftpNoSuchUser);
   path = VUnicodeToUTF8(home);
   SftpAttrib attributes(version_);
-  return files_->OfferDirectory(path, attributes);
+  return file_calls::OfferDirectory(*files_, path, attributes);
 }
 
 void SftpSubsystem::AnswerHomeDirectory(uint32_t id, SSHPacket& request) {
@@ -155,7 +156,7 @@ void SftpSubsystem::AnswerCopyFile(uint32_t id, SSHPacket& request) {
 
 Status SftpSubsystem::FindTempFolder(VString& path, SftpAttrib& attributes) {
   path = "/tmp";
-  return files_->OfferDirectory(path, attributes);
+  return file_calls::OfferDirectory(*files_, path, attributes);
 }
 
 void SftpSubsystem::AnswerGetTempFolder(uint32_t id, SSHPacket&) {

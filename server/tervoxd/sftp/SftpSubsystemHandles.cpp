@@ -137,12 +137,12 @@ void SftpSubsystem::AnswerOpenDirectory(uint32_t id, SSHPacket& request) {
     request.GetUInt32(&watch->filter);
     request.GetUInt32(&watch->bufferSize);
   }
-  files_->OpenDirectory(path, watch,
-                        [=, this, turn = Turn(*this)](const Status& status, auto directory) {
-                          if (status) return AddHandle(id, std::move(*directory));
-                          Log(msg::SftpDirectoryNotOpened, path, status);
-                          SendStatus(id, status);
-                        });
+  const auto answer = [=, this, turn = Turn(*this)](const Status& status, auto directory) {
+    if (status) return AddHandle(id, std::move(*directory));
+    Log(msg::SftpDirectoryNotOpened, path, status);
+    SendStatus(id, status);
+  };
+  files_->OpenDirectory(path, answer, watch);
 }
 
 // ---- Reading. ----

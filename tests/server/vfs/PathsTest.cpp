@@ -1,3 +1,4 @@
+#include "server/vfs/FileCalls.h"
 #include "server/vfs/PathSyntax.h"
 #include "tests/server/vfs/RootsFixture.h"
 
@@ -163,7 +164,7 @@ TEST_F(RootsTest, TellsCanonicalPathsAsTheClientSeesThem) {
   EXPECT_EQ(files->ComposeClientPath(path, "").GetId(), 36u);
   SSH2::SftpAttrib attributes(6);
   path = "/tmp";
-  EXPECT_EQ(files->OfferDirectory(path, attributes).GetId(), ENOENT);
+  EXPECT_EQ(file_calls::OfferDirectory(*files, path, attributes).GetId(), ENOENT);
 }
 
 TEST_F(RootsTest, WhoeverIsUnrestrictedHasTheSystemsPaths) {
@@ -174,7 +175,7 @@ TEST_F(RootsTest, WhoeverIsUnrestrictedHasTheSystemsPaths) {
 
   VString path = (folder / "link/").c_str();
   SSH2::SftpAttrib attributes(6);
-  EXPECT_TRUE(files->OfferDirectory(path, attributes));
+  EXPECT_TRUE(file_calls::OfferDirectory(*files, path, attributes));
   EXPECT_EQ(path.c_str(), folder / "a");
   EXPECT_EQ(attributes.type, SSH2::SftpFileType::Directory);
 
