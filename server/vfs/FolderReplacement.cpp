@@ -25,7 +25,7 @@ static bool CanEmpty(int parent, const char* name) {
   const int descriptor = folder.GetDescriptor();
   struct stat status, member;
   if (fstat(descriptor, &status) != 0) return false;
-  while (const dirent64* const entry = folder.Next()) {
+  while (const dirent* const entry = folder.Next()) {
     if (faccessat(descriptor, ".", W_OK | X_OK, AT_EACCESS) != 0 ||
         fstatat(descriptor, entry->d_name, &member, AT_SYMLINK_NOFOLLOW) != 0 ||
         !MayRemove(status, member)) {

@@ -5,30 +5,24 @@
 
 #include <memory>
 
-// A directory that is read during a walk through a tree. A tree may have many small ones, and this
-// takes fewer system calls for each than readdir(3).
+// A directory that is read during a walk through a tree.
 class OpenFolder {
  public:
   // Owns the descriptor. If that is -1, the last error stays.
-  explicit OpenFolder(int descriptor) : descriptor_(descriptor) {}
-  ~OpenFolder();  // keeps the last error
-  OpenFolder(const OpenFolder&) = delete;
-  OpenFolder& operator=(const OpenFolder&) = delete;
+  explicit OpenFolder(int descriptor);
 
-  explicit operator bool() const { return descriptor_ != -1; }
-  int GetDescriptor() const { return descriptor_; }
+  explicit operator bool() const { return stream_ != nullptr; }
+  int GetDescriptor() const { return dirfd(stream_.get()); }
 
   // The next entry but "." and ".."; null at the end, with the last error 0, and if reading fails.
   // It is valid until the next call.
-  const dirent64* Next();
+  const dirent* Next();
   // The type of the entry itself, such as S_IFDIR; S_IFREG if the system can't tell.
-  mode_t GetType(const dirent64& entry) const;
+  mode_t GetType(const dirent& entry) const;
 
  private:
-  bool Read();
-  const dirent64* Take();
-
-  const int descriptor_;
-  std::unique_ptr<char[]> entries_;
-  size_t size_ = 0, next_ = 0;
+  struct Closer {
+    void operator()(DIR* stream) const;  // keeps the last error
+  };
+  std::unique_ptr<DIR, Closer> stream_;
 };

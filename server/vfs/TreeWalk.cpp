@@ -19,7 +19,7 @@ Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work
   ++depth_;
   const size_t length = position_.size();
   const std::string path = GetPath();
-  while (const dirent64* const entry = folder.Next()) {
+  while (const dirent* const entry = folder.Next()) {
     if (members_++ % kBetweenLooks == 0 && files_.session_.IsEnding()) return Status(ECANCELED);
     if (!LiesAt(folder.GetDescriptor(), path)) {
       VSetLastError(static_cast<int>(whenMoved_));
