@@ -7,7 +7,6 @@
 #include "server/vfs/Status.h"
 
 class VirtualFileSystem;
-struct OpenRequest;
 
 // A file or directory that a client has open. Its system calls run as the user who opened it, its
 // completions as the daemon.
@@ -30,11 +29,6 @@ class FileSystemHandle : public VUnknown<IUnknown> {
   void SuppressAccessLog() { suppressesAccessLog_ = true; }
   // Close then writes the log line only.
   void SuppressTriggers() { suppressesTriggers_ = true; }
-
-  // Converts the open flags of SFTP versions 3 and 4 into the request's flags and access.
-  static Status TranslateOpenFlags(uint32_t flags, const KovelConfig& config, OpenRequest& request);
-  // Adds to the request what "Enable Sharing For SFTP Open" says, for all versions.
-  static void AddSharing(const KovelConfig& config, OpenRequest& request);
 
  protected:
   explicit FileSystemHandle(VirtualFileSystem& owner);

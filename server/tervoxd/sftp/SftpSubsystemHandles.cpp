@@ -6,6 +6,7 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/ServerConfig.h"
+#include "server/tervoxd/sftp/OpenFlags.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
 #include "server/tervoxd/sftp/SftpTurn.h"
 #include "server/vfs/ClientNames.h"
@@ -99,8 +100,7 @@ Status SftpSubsystem::ReadOldOpenFlags(uint32_t id, SSHPacket& request, OpenRequ
   uint32_t flags;
   request.GetUInt32(&flags);
   // Before the attributes: if they can't be read, the flags tell which kind of transfer has failed.
-  const Status translated =
-      FileSystemHandle::TranslateOpenFlags(flags, *session_->GetConfig(), open);
+  const Status translated = TranslateOpenFlags(flags, *session_->GetConfig(), open);
   if (const Status read = ReadAttributes(id, request, open.attributes); !read) return read;
   if (!translated) SendBadMessage(id);
   return translated;
@@ -121,7 +121,7 @@ Status SftpSubsystem::ReadOpenFlags(uint32_t id, SSHPacket& request, OpenRequest
     refused = Status(EOPNOTSUPP);
   }
   if (!refused) SendStatus(id, SSH_FX_OP_UNSUPPORTED, refused.GetReport());
-  FileSystemHandle::AddSharing(*session_->GetConfig(), open);
+  AddSharing(*session_->GetConfig(), open);
   return refused;
 }
 
