@@ -29,8 +29,7 @@ static uint32_t GetDataAccess(const OpenRequest& request) {
   uint32_t access = request.access & (kReadData | kWriteData | kAppendData);
   // Some clients ask to truncate a file that they open for reading.
   if (!IsWriting(access) && IsEmptying(request.flags)) access |= kWriteData;
-  const bool appends = request.flags & (open_flag::kAppend | open_flag::kAppendAtomic);
-  return appends ? (access & ~kWriteData) | kAppendData : access;
+  return access;
 }
 
 Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Links links) {
@@ -77,11 +76,11 @@ Status LocalFileHandle::OpenFile(const char* path, uint32_t access, const OpenRe
 Status LocalFileHandle::BeginWithPresentFile(const OpenRequest& request) {
   if (request.isDownload) return BeginDownload(file_);
   const uint32_t disposition = request.flags & open_flag::kDispositionMask;
-  const bool isAbandoned = disposition == open_flag::kCreateNew;
+  const bool isAbandoned = disposition == open_flag::kCreateNew;  // see OpenFile
   const bool takesLock = (request.flags & open_flag::kBlockWrite) && IsRegularFile(file_);
   if (!isAbandoned && !IsEmptying(request.flags)) {
-    mayBeWhole_ = takesLock && disposition == open_flag::kOpenOrCreate &&
-                  !IsOnlyAppending(GetDataAccess(request));
+    mayBeReplacing_ = takesLock && disposition == open_flag::kOpenOrCreate &&
+                      !IsOnlyAppending(GetDataAccess(request));
     return {};
   }
   if (takesLock) {
@@ -91,7 +90,7 @@ Status LocalFileHandle::BeginWithPresentFile(const OpenRequest& request) {
     if (replaced_.name) return {};  // the new file is empty
   }
   if (!request.keepsContent) return Status::FromSystemResult(file_.Truncate());
-  end_ = 0;
+  writtenEnd_ = 0;
   return {};
 }
 
@@ -132,7 +131,7 @@ void LocalFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting 
 // scp replaces a file without emptying it, and lftp resumes one so: only the first write tells.
 Status LocalFileHandle::BeginWriting(uint64_t offset) {
   Status status;
-  if (std::exchange(mayBeWhole_, false) && offset == 0) {
+  if (std::exchange(mayBeReplacing_, false) && offset == 0) {
     RunAsOpener([&] { status = BeginReplacing(file_, Resuming::Possible, replaced_); });
   }
   return status;
@@ -154,7 +153,7 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t
   };
   RunWithOpenersUid(std::ref(write));
   if (!status) transfer_.gap.OnLost(offset, offset + data.size());
-  if (end_) end_ = std::max(*end_, offset);
+  if (writtenEnd_) writtenEnd_ = std::max(*writtenEnd_, offset);
   transfer_.lastError = status.GetId();
   if (status.GetId() != EBADF) transfer_.isUpload = true;
   done(status);
@@ -167,7 +166,7 @@ void LocalFileHandle::Sync(StatusCompletion done) {
 }
 
 Status LocalFileHandle::CutOffRest() {
-  const auto end = std::exchange(end_, {});
+  const auto end = std::exchange(writtenEnd_, {});
   // A file of 0 bytes is cut, too, and so gets the time of its upload.
   if (!end || (*end > 0 && file_.GetSize() <= *end) || !IsRegularFile(file_)) return {};
   SSH2::SftpAttrib attributes(6);

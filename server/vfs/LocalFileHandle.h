@@ -32,6 +32,7 @@ class LocalFileHandle : public IFileHandle {
   Status CheckStillWanted() const;
 
  private:
+  // For calls on the open file; cheaper than RunAsOpener.
   void RunWithOpenersUid(const std::function<void()>& work) const;
 
   Status OpenFile(const char* path, uint32_t access, const OpenRequest& request);
@@ -44,8 +45,9 @@ class LocalFileHandle : public IFileHandle {
 
   VFile file_;
   bool isDeletedWhenBroken_ = false;
-  // The client hasn't emptied the file: a first write at its beginning replaces it all the same.
-  bool mayBeWhole_ = false;
-  std::optional<uint64_t> end_;  // where the client's writes end, with OpenRequest::keepsContent
-  ReplacedFile replaced_;        // if it has a name, the open file takes its place at the end
+  // The client hasn't emptied the file. If its first write is at the beginning, it replaces the
+  // file all the same.
+  bool mayBeReplacing_ = false;
+  std::optional<uint64_t> writtenEnd_;  // of the client's data, with OpenRequest::keepsContent
+  ReplacedFile replaced_;  // if it has a name, the open file takes its place at the end
 };

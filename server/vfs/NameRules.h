@@ -11,10 +11,10 @@
 // CopyOpenFile. If a file is opened to append, the offset given to Write says nothing: clients send
 // what they like, and the data goes to the end.
 
+bool HasNameRules(const IClientSession& session);  // without one, each name is allowed
 // For files, directories and links.
 Status CheckCharacters(const IClientSession& session, const VString& path, uint32_t operation);
-// For files and links.
+// For files and links only.
 Status CheckExtension(const IClientSession& session, const VString& path, uint32_t operation);
-Status CheckFileName(const IClientSession& session, const VString& path,
-                     uint32_t operation);          // both
-bool HasNameRules(const IClientSession& session);  // without one, each name is allowed
+// Both.
+Status CheckFileName(const IClientSession& session, const VString& path, uint32_t operation);
