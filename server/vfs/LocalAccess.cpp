@@ -10,26 +10,15 @@
 #include <unistd.h>
 
 #include <charconv>
-#include <climits>
 #include <utility>
 
+#include "Library/VUtils/system/FolderPlace.h"
 #include "Library/VUtils/system/Paths.h"
 #include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/vfs/SystemPath.h"
 
 namespace {
-
-std::string GetDescriptorPath(int descriptor) {
-  return "/proc/self/fd/" + std::to_string(descriptor);
-}
-
-// Empty when that fails.
-std::string ReadDescriptorPath(int descriptor) {
-  char path[PATH_MAX];
-  const ssize_t length = readlink(GetDescriptorPath(descriptor).c_str(), path, sizeof path);
-  return {path, length > 0 ? static_cast<size_t>(length) : 0};
-}
 
 bool IsInProc(int descriptor, const struct stat& status) {
   // Most files need no fstatfs, which is a round trip on a network file system.
@@ -40,7 +29,7 @@ bool IsInProc(int descriptor, const struct stat& status) {
 
 // For a file in /proc: whether a number in its path is this process or one of its threads.
 bool DescribesThisProcess(int descriptor) {
-  const std::string path = ReadDescriptorPath(descriptor);
+  const std::string path = FindOpenPath(descriptor);
   if (path.empty()) return true;
   const char* const end = path.data() + path.size();
   for (const char* at = path.data(); at != end; ++at) {
@@ -61,17 +50,19 @@ int GetErrorForKind(const struct stat& status) {
 }
 
 // The errno that keeps an open file from clients; 0 for none.
-int FindRefusal(int descriptor, int flags, Kind kind) {
-  struct stat status;
+int FindRefusal(int descriptor, int flags, Kind kind, struct stat& status) {
   if (fstat(descriptor, &status) != 0) return errno;
   if (S_ISFIFO(status.st_mode) && !(flags & O_PATH)) return ENXIO;
   if (kind == Kind::Regular && !S_ISREG(status.st_mode)) return GetErrorForKind(status);
   return IsInProc(descriptor, status) && DescribesThisProcess(descriptor) ? EACCES : 0;
 }
 
-int Refuse(int descriptor, int error) {
+// The descriptor of a file that a client may have open, or -1.
+int Admit(int descriptor, int flags, Kind kind, struct stat& status) {
+  const int refusal = descriptor != -1 ? FindRefusal(descriptor, flags, kind, status) : 0;
+  if (refusal == 0) return descriptor;
   close(descriptor);
-  errno = error;
+  errno = refusal;
   return -1;
 }
 
@@ -120,9 +111,8 @@ int OpenChecked(const char* path, int flags, mode_t mode) {
   const int descriptor = Open(path, flags & O_PATH ? flags : flags | kWithoutWaiting, mode, kLinks);
   // A file that this call has created is a regular one, and doesn't lie in /proc.
   const bool isNew = (flags & O_CREAT) && (flags & O_EXCL);
-  if (descriptor == -1 || isNew) return descriptor;
-  const int refusal = FindRefusal(descriptor, flags, kKind);
-  return refusal == 0 ? descriptor : Refuse(descriptor, refusal);
+  struct stat status;
+  return isNew ? descriptor : Admit(descriptor, flags, kKind, status);
 }
 
 // Where the last name begins; it may end in "/".
@@ -142,19 +132,9 @@ VFile::Opener GetRegularFileOpener(Links links) {
                                 : OpenChecked<Links::Refuse, Kind::Regular>;
 }
 
-int MemberOpener::Open(int folder, const char* name, int flags, struct stat& status) {
+int OpenMember(int folder, const char* name, int flags, struct stat& status) {
   const int all = flags | O_NOFOLLOW | O_CLOEXEC | kWithoutWaiting;
-  const int descriptor = Retry([&] { return openat(folder, name, all); });
-  if (descriptor == -1) return -1;
-  if (fstat(descriptor, &status) != 0) return Refuse(descriptor, errno);
-  if (S_ISFIFO(status.st_mode)) return Refuse(descriptor, ENXIO);
-  if (status.st_dev == harmless_) return descriptor;
-  if (!IsInProc(descriptor, status)) {
-    harmless_ = status.st_dev;
-  } else if (DescribesThisProcess(descriptor)) {
-    return Refuse(descriptor, EACCES);
-  }
-  return descriptor;
+  return Admit(Retry([&] { return openat(folder, name, all); }), all, Kind::Any, status);
 }
 
 HeldFile::HeldFile(const VString& path, Links links, int flags) {
@@ -167,8 +147,8 @@ HeldFile::HeldFile(const VString& path, Links links, int flags) {
 HeldFile::HeldFile(const HeldFile& folder, const std::string& name, int flags) {
   const int all = flags | O_PATH | O_NOFOLLOW | O_CLOEXEC;
   descriptor_ = Retry([&] { return openat(folder.descriptor_, name.c_str(), all); });
-  const int refusal = descriptor_ != -1 ? FindRefusal(descriptor_, all, Kind::Any) : 0;
-  if (refusal != 0) descriptor_ = Refuse(descriptor_, refusal);
+  struct stat status;
+  descriptor_ = Admit(descriptor_, all, Kind::Any, status);
 }
 
 HeldFile::HeldFile(const HeldFile& other)
@@ -181,7 +161,7 @@ HeldFile::~HeldFile() {
 }
 
 std::string HeldFile::GetPath() const {
-  return GetDescriptorPath(descriptor_);
+  return "/proc/self/fd/" + std::to_string(descriptor_);
 }
 
 HeldName::HeldName(const VString& path, Links links)
@@ -192,13 +172,13 @@ HeldName::HeldName(const VString& path, Links links)
 }
 
 VString HeldName::GetPath() const {
-  const std::string folder = ReadDescriptorPath(GetFolder());
+  const std::string folder = FindOpenPath(GetFolder());
   return folder.empty() ? VString()
                         : VCombinePath(FromSystemPath(folder), FromSystemPath(GetBareName()));
 }
 
 VString FindPresentPath(const VFile& file) {
-  const std::string path = ReadDescriptorPath(file.GetDescriptor());
+  const std::string path = FindOpenPath(file.GetDescriptor());
   if (!path.starts_with('/')) return {};
   // The system adds this to the path of a deleted file. But a client may have given such a name.
   struct stat opened, found;

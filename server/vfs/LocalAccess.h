@@ -22,16 +22,8 @@ VFile::Opener GetOpener(Links links);
 // Only for regular files; others fail with EISDIR or EINVAL.
 VFile::Opener GetRegularFileOpener(Links links);
 
-// The same for names in an open directory. No link is followed. For the many files of a tree this
-// takes fewer system calls.
-class MemberOpener {
- public:
-  // The descriptor, or -1.
-  int Open(int folder, const char* name, int flags, struct stat& status);
-
- private:
-  dev_t harmless_ = 0;  // the number of a volume that isn't /proc
-};
+// The same for a name in an open directory. No link is followed. Returns the descriptor, or -1.
+int OpenMember(int folder, const char* name, int flags, struct stat& status);
 
 // An O_PATH descriptor of a file of any type.
 class HeldFile {

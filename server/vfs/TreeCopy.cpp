@@ -23,13 +23,11 @@
 
 VirtualFileSystem::TreeCopy::TreeCopy(VirtualFileSystem& files, const RealPath& from,
                                       const RealPath& to, const CopyOptions& options)
-    : TreeWalk(files, from, msg::MovedWhileCopied),
+    : TreeWalk(files, from, Status(msg::MovedWhileCopied)),
       target_(to),
       options_(options),
-      hasNameRules_(HasNameRules(files.session_)),
       user_(files.session_.GetUser()),
-      umask_(user_->GetUmask().value_or(077)),
-      keepsTimes_(!files.session_.GetConfig()->UseServerTimestampforSFTPUploads) {
+      umask_(user_->GetUmask().value_or(077)) {
   user_->SetUmask(0);
 }
 
@@ -60,7 +58,7 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, 
   if (!status) return status;
 
   struct stat opened;
-  made.emplace(opener_.Open(folder, name, O_RDONLY | O_DIRECTORY, opened));
+  made.emplace(Open(folder, name, opened));
   return Status::FromSystemResult(static_cast<bool>(*made));
 }
 
@@ -118,18 +116,15 @@ static bool IsSetIfOurs(int result) {
 }
 
 Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int target) {
-  if (hasNameRules_) {
-    const Status allowed = CheckFileName(files_.session_, GetPlaceIn(target_).path, msg::CopyFile);
-    if (!allowed) return allowed;
-  }
+  const Status allowed = CheckFileName(files_.session_, GetPlaceIn(target_).path, msg::CopyFile);
+  if (!allowed) return allowed;
   VFile source;
   struct stat opened;
-  source.AttachDescriptor(opener_.Open(folder, name, O_RDONLY, opened));
+  source.AttachDescriptor(OpenMember(folder, name, O_RDONLY, opened));
   if (!source.IsOpen()) return ExplainUnopened();
   const timespec times[] = {opened.st_atim, opened.st_mtim};
-  const auto setTimes = [&](int file) {
-    return !keepsTimes_ || IsSetIfOurs(futimens(file, times));
-  };
+  const bool isDated = files_.session_.GetConfig()->UseServerTimestampforSFTPUploads;
+  const auto setTimes = [&](int file) { return isDated || IsSetIfOurs(futimens(file, times)); };
   return CopyOpenFile(source, opened, {target, name, opened.st_mode & ACCESSPERMS, setTimes},
                       files_.session_);
 }
@@ -148,8 +143,7 @@ Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name, OpenFolde
   if (!top || !options_.isDeep) return top;
 
   if (fstat(made->GetDescriptor(), &copy_) != 0) return Status::FromSystemResult(false);
-  SetPath(FindFolderPath(source.GetDescriptor()));
-  madePath_ = FindFolderPath(made->GetDescriptor());
+  madePath_ = FindOpenPath(made->GetDescriptor());
   return CopyMembers(source, made->GetDescriptor());
 }
 

@@ -34,11 +34,9 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
 
   const RealPath target_;
   const CopyOptions& options_;
-  const bool hasNameRules_;
   const UserPointer user_;
   const mode_t umask_;  // isn't in force meanwhile: files keep their modes
   mode_t folderMode_ = 0;
-  const bool keepsTimes_;
   struct stat copy_ = {};  // the top of the copy, which may lie in the source
   std::string madePath_;   // its path, as the system names it
   Status firstFailure_;    // of a member

@@ -45,12 +45,19 @@ Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* 
                 Status::FromSystemResult(unlinkat(folder, name, AT_REMOVEDIR) == 0));
 }
 
-Status VirtualFileSystem::TreeDeletion::Run(int folder, const char* name) {
-  const std::string path = FindFolderPath(folder);
-  if (!path.empty()) SetPath((path == "/" ? "" : path) + "/" + name);
-  const Status deleted = DeleteDirectory(folder, name);
+Status VirtualFileSystem::TreeDeletion::Run(VirtualFileSystem& files, const RealPath& top,
+                                            VString& failed) {
+  if (!files.IsLocal(top)) return Status(msg::CallNotImplemented);
+  if (files.IsRootItself(top)) return Status(EACCES);
+  const HeldName name(top.GetTarget(), GetLinkRule(files));
+  if (!name) return Status::FromSystemResult(false);
+
+  TreeDeletion deletion(files, top);
+  const std::string parent = FindOpenPath(name.GetFolder());
+  const Status deleted = deletion.DeleteDirectory(name.GetFolder(), name.GetBareName().c_str());
+  failed = FromSystemPath(deletion.GetPosition());
   // The tree is still there if another process has moved a folder above it.
-  return deleted && !LiesAt(folder, path) ? Status(EACCES) : deleted;
+  return deleted && !LiesAt(name.GetFolder(), parent) ? Status(EACCES) : deleted;
 }
 
 Status VirtualFileSystem::DeleteTree(const VString& path, VString& failed) {
@@ -58,14 +65,7 @@ Status VirtualFileSystem::DeleteTree(const VString& path, VString& failed) {
   RealPath top;
   WorkOn(path, Place::NameItself, 0, [&](const Status& found, const RealPath& at) {
     top = at;
-    if (!found) return void(status = found);
-    if (!IsLocal(at)) return void(status = Status(msg::CallNotImplemented));
-    if (IsRootItself(at)) return void(status = Status(EACCES));
-    const HeldName name(at.GetTarget(), GetLinkRule(*this));
-    if (!name) return void(status = Status::FromSystemResult(false));
-    TreeDeletion deletion(*this, at);
-    status = deletion.Run(name.GetFolder(), name.GetBareName().c_str());
-    failed = FromSystemPath(deletion.GetPosition());
+    status = found ? TreeDeletion::Run(*this, at, failed) : found;
   });
   if (status) LogChange(msg::DirectoryDeleted, top);
   return status;

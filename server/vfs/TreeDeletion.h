@@ -6,12 +6,13 @@
 // first failure. If another user has deleted a member meanwhile, that is no failure.
 class VirtualFileSystem::TreeDeletion : private TreeWalk {
  public:
-  TreeDeletion(VirtualFileSystem& files, const RealPath& top) : TreeWalk(files, top) {}
-
-  Status Run(int folder, const char* name);  // the top is `name` in that folder
-  using TreeWalk::GetPosition;
+  // `failed` is where a failure was, as for DeleteTree.
+  static Status Run(VirtualFileSystem& files, const RealPath& top, VString& failed);
 
  private:
+  TreeDeletion(VirtualFileSystem& files, const RealPath& top)
+      : TreeWalk(files, top, /*whenMoved=*/{}) {}
+
   Status DeleteDirectory(int folder, const char* name);
   Status DeleteMembers(OpenFolder& directory);
   Status Report(TriggerEvent event, const Status& status);

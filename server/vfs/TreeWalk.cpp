@@ -10,20 +10,20 @@
 #include "server/vfs/SystemPath.h"
 
 OpenFolder VirtualFileSystem::TreeWalk::Open(int folder, const char* name, struct stat& status) {
-  return OpenFolder(opener_.Open(folder, name, O_RDONLY | O_DIRECTORY, status));
+  return OpenFolder(OpenMember(folder, name, O_RDONLY | O_DIRECTORY, status));
 }
 
 Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work) {
   constexpr unsigned kBetweenLooks = 128;  // asking for the client is a system call
   if (depth_ == kDeepestTree) return Status(ELOOP);
-  ++depth_;
+  if (depth_++ == 0) path_ = FindOpenPath(folder.GetDescriptor());
   const size_t length = position_.size();
   const std::string path = GetPath();
   while (const dirent* const entry = folder.Next()) {
     if (members_++ % kBetweenLooks == 0 && files_.session_.IsEnding()) return Status(ECANCELED);
     if (!LiesAt(folder.GetDescriptor(), path)) {
-      VSetLastError(static_cast<int>(whenMoved_));
-      break;
+      --depth_;
+      return whenMoved_;
     }
     position_.append("/").append(entry->d_name);
     if (Status status = work(entry->d_name, folder.GetType(*entry)); !status) return status;

@@ -11,16 +11,14 @@
 // there.
 class VirtualFileSystem::TreeWalk {
  protected:
-  TreeWalk(VirtualFileSystem& files, const RealPath& top, uint32_t whenMoved = 0)
+  // `whenMoved` is how the walk through a folder ends when another process moves it.
+  TreeWalk(VirtualFileSystem& files, const RealPath& top, const Status& whenMoved)
       : files_(files), top_(top), whenMoved_(whenMoved) {}
 
   // Opens a directory in another. A failure leaves the last error, ENOTDIR where there is none.
-  OpenFolder Open(int folder, const char* name, struct stat& status);
-  // Where the top lies, as the system names it. To be set first.
-  void SetPath(std::string path) { path_ = std::move(path); }
-  std::string GetPath() const { return path_.empty() ? path_ : path_ + position_; }
+  static OpenFolder Open(int folder, const char* name, struct stat& status);
   // Calls `work` for each name. Ends at the first failure, when the session does, and when another
-  // process moves the folder, or one above it. With `whenMoved` that is a failure.
+  // process moves the folder, or one above it.
   using Work = std::function<Status(const char* name, mode_t type)>;
   Status ForEach(OpenFolder& folder, const Work& work);
 
@@ -28,15 +26,16 @@ class VirtualFileSystem::TreeWalk {
   const std::string& GetPosition() const { return position_; }
   RealPath GetPlace() const { return GetPlaceIn(top_); }
   RealPath GetPlaceIn(const RealPath& top) const;  // the same position in another tree
+  // The same as the system names it, from the file system's top. Known once the walk has begun.
+  std::string GetPath() const { return path_.empty() ? path_ : path_ + position_; }
   void FireTrigger(TriggerEvent event, const Status& status, const RealPath& place) const;
 
   VirtualFileSystem& files_;
   const RealPath top_;
-  MemberOpener opener_;
 
  private:
-  const uint32_t whenMoved_;
-  std::string path_;
+  const Status whenMoved_;
+  std::string path_;      // of the top
   std::string position_;  // in the system's encoding
   int depth_ = 0;
   unsigned members_ = 0;

@@ -95,7 +95,7 @@ static bool RemoveTree(int parent, const char* name, const std::string& path) {
 }
 
 bool RemoveDirectoryTreeAt(int parent, const char* name) {
-  return RemoveTree(parent, name, FindFolderPath(parent));
+  return RemoveTree(parent, name, FindOpenPath(parent));
 }
 
 bool RemoveDirectoryTree(const wchar_t* path) {
