@@ -199,8 +199,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // ---- Where its links lead. ----
   // Called within RunAsAccountOf. After a failure, `at.target` is the folder that it happened in.
   Status FollowLinks(RealPath& at, Place place) const;
-  Status ResolvePath(const VString& path, VString& out) const;
-  Status FindNewName(RealPath& at, Place place) const;
+  Status FollowByName(const VString& path, Place place, RealPath& at) const;
   PathWalk WalkPath(const VString& path) const;
   bool BeginsAtTop(std::string_view link) const;
   bool IsMisled(const PathWalk& walk) const;

@@ -1,6 +1,4 @@
-#include <fcntl.h>
 #include <pwd.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 #include <cassert>
@@ -73,57 +71,37 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
 
   // The name of a root itself lies outside the root, so a root is resolved like any folder.
   const bool isName = place == Place::NameItself && !IsRootItself(at);
-  Status status = isName ? Status(ENOENT) : ResolvePath(at.path, at.target);
-  if (status.GetId() == ENOENT) {
-    at.isNew = !isName;
-    status = FindNewName(at, place);
-  }
-  if (status) return isUnrestricted_ || IsWithinRoots(at.target) ? Status() : Status(ENOENT);
-
-  // Outside the roots everything looks missing, whatever the real failure is.
-  at.target = FromSystemPath(WalkPath(at.path).GetFolder());
-  return IsShown(at.target) ? status : Status(ENOENT);
-}
-
-// For a path within a local root.
-Status VirtualFileSystem::ResolvePath(const VString& path, VString& out) const {
-  // Most paths hold no link. One system call finds that out, however deep the path is.
-  if (const HeldFile file(path, Links::Refuse); file) {
-    out = NormalizePath(path);
-    DropLastSlash(out);
-    return {};
-  }
-  if (VGetLastError() == ENOENT) return Status(ENOENT);
-
-  const PathWalk walk = WalkPath(path);
-  if (walk.GetError() != 0) return Status(walk.GetError());
-  out = walk.GetPath();
-  return Status(IsMisled(walk) ? ENOENT : 0);
-}
-
-static bool IsLink(const VString& path) {
-  const HeldFile file(path, Links::Refuse, O_NOFOLLOW);
-  struct stat status;
-  return file && fstat(file.GetDescriptor(), &status) == 0 && S_ISLNK(status.st_mode);
-}
-
-// Finds where a new file would be created. A link to nothing stands for the file that it names.
-Status VirtualFileSystem::FindNewName(RealPath& at, Place place) const {
   VString name;
-  const Status status = ResolvePath(VSplitPath(at.path, name), at.target);
-  if (status) at.target = VCombinePath(at.target, name);
-  const bool mayMissFolder = place == Place::Target && status.GetId() == ENOENT;
-  if (mayMissFolder || (status && at.isNew && IsLink(at.target))) {
-    const PathWalk walk = WalkPath(at.path);
-    const bool isFree =
-        place == Place::Target ? walk.GetError() == ENOENT : walk.IsLastNameMissing();
-    if (!isFree || IsMisled(walk)) return Status(ENOENT);
-    at.target = walk.GetPath();
-  } else if (!status) {
-    return status;
+  const VString path = isName ? VSplitPath(at.path, name) : at.path;
+  // Most paths hold no link. One system call finds that out, however deep the path is.
+  const HeldFile file(path, Links::Refuse);
+  const bool isMissing = !file && VGetLastError() == ENOENT;  // without a link before
+  if (file || (isMissing && place == Place::Existing)) {
+    at.target = NormalizePath(path);
+    DropLastSlash(at.target);
+    at.isNew = isMissing;
+  } else if (const Status followed = FollowByName(path, place, at); !followed) {
+    return followed;
   }
-  if (std::string_view(at.path).ends_with('/')) at.target += "/";  // for directories only
-  return {};
+  if (isName) at.target = VCombinePath(at.target, name);
+  // So the system accepts directories only.
+  if ((isName || at.isNew) && std::string_view(at.path).ends_with('/')) at.target += "/";
+  return isUnrestricted_ || IsWithinRoots(at.target) ? Status() : Status(ENOENT);
+}
+
+// A link to nothing stands for the new file that it names.
+Status VirtualFileSystem::FollowByName(const VString& path, Place place, RealPath& at) const {
+  const PathWalk walk = WalkPath(path);
+  const int error = walk.GetError();
+  const bool isFree = walk.IsLastNameMissing() || (place == Place::Target && error == ENOENT);
+  at.isNew = isFree && place != Place::NameItself;
+  if (error == 0 || at.isNew) {
+    at.target = walk.GetPath();
+    return Status(IsMisled(walk) ? ENOENT : 0);
+  }
+  // Outside the roots everything looks missing, whatever the real failure is.
+  at.target = FromSystemPath(walk.GetFolder());
+  return Status(IsShown(at.target) ? error : ENOENT);
 }
 
 // A walk looks only into folders that the client may know: by a link that leads out of the roots
