@@ -154,7 +154,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
     uint32_t error = 0;
   };
   // Keeps the caller's last error.
-  void RunFileEventTriggers(const FileEvent& event, TriggerSubstitutions& substitutions);
+  void RunFileEventTriggers(const FileEvent& event, TriggerSubstitutions& substitutions) const;
 
  private:
   // Each serves one kind of operation, and has a source file of its own.
@@ -251,9 +251,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // are logged by the protocol that answers the client.
   void LogChange(uint32_t id, const RealPath& at, const RealPath* to = nullptr) const;
   void ReportChange(TriggerEvent event, const Status& status, const RealPath& at,
-                    const RealPath* from = nullptr);
+                    const RealPath* from = nullptr) const;
   void FireNamespaceTrigger(TriggerEvent event, const Status& status, const RealPath& at,
-                            const RealPath* from = nullptr);
+                            const RealPath* from = nullptr) const;
 
   IClientSession& session_;
   Protocol protocol_;

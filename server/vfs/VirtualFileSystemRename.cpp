@@ -29,14 +29,8 @@ class VirtualFileSystem::Move {
   void SetType(SSH2::SftpFileType type, uint32_t hardLinks);
   void SetNewName(const RealPath& at) { to_ = at; }
   void Run(const StatusCompletion& done);
-
-  const RealPath& GetSource() const { return from_; }
-  const RealPath& GetNewName() const { return to_; }
-  bool IsOfDirectory() const { return isDirectory_; }
-  // The new name is taken, and the user may not delete what has it.
-  bool IsReplacingRefused(const Status& status) const {
-    return isOnlyForFreeName_ && status.GetId() == EEXIST;
-  }
+  // Writes the log and runs triggers. Returns what the client gets.
+  Status Report(const Status& status) const;
 
  private:
   Status Check() const;
@@ -63,12 +57,8 @@ class VirtualFileSystem::Move {
 void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t flags,
                                StatusCompletion done) {
   const auto move = std::make_shared<Move>(*this, from, to, flags);
-  const auto finish =
-      AnswerAsSelf(StatusCompletion([this, move, done = std::move(done)](const Status& status) {
-        ReportChange(move->IsOfDirectory() ? TriggerEvent::FolderRename : TriggerEvent::FileRename,
-                     status, move->GetNewName(), &move->GetSource());
-        done(move->IsReplacingRefused(status) ? Status(EACCES) : status);
-      }));
+  const auto finish = AnswerAsSelf(StatusCompletion(
+      [move, done = std::move(done)](const Status& status) { done(move->Report(status)); }));
 
   WorkOn(from, Place::NameItself, 0, [&](const Status& found, const RealPath& source) {
     if (!found) return finish(found);
@@ -90,6 +80,13 @@ void VirtualFileSystem::Move::SetType(SSH2::SftpFileType type, uint32_t hardLink
   isDirectory_ = type == SSH2::SftpFileType::Directory;
   isRegularFile_ = type == SSH2::SftpFileType::Regular;
   hasHardLinks_ = hardLinks > 1;
+}
+
+Status VirtualFileSystem::Move::Report(const Status& status) const {
+  files_.ReportChange(isDirectory_ ? TriggerEvent::FolderRename : TriggerEvent::FileRename, status,
+                      to_, &from_);
+  const bool isTaken = isOnlyForFreeName_ && status.GetId() == EEXIST;
+  return isTaken ? Status(EACCES) : status;
 }
 
 // ---- Why it may be refused. ----

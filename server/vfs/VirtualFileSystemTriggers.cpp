@@ -24,7 +24,7 @@ static const wchar_t* GetName(VirtualFileSystem::Protocol protocol) {
 }
 
 void VirtualFileSystem::RunFileEventTriggers(const FileEvent& event,
-                                             TriggerSubstitutions& substitutions) {
+                                             TriggerSubstitutions& substitutions) const {
   const auto config = session_.GetConfig();
   const TriggerGroup triggers = config->GetTriggers(event.event);
   if (triggers.empty()) return;
@@ -78,14 +78,14 @@ static uint32_t GetChangeMessage(TriggerEvent event) {
 }
 
 void VirtualFileSystem::ReportChange(TriggerEvent event, const Status& status, const RealPath& at,
-                                     const RealPath* from) {
+                                     const RealPath* from) const {
   if (status && from) LogChange(msg::Renamed, *from, &at);
   if (status && !from) LogChange(GetChangeMessage(event), at);
   FireNamespaceTrigger(event, status, at, from);
 }
 
 void VirtualFileSystem::FireNamespaceTrigger(TriggerEvent event, const Status& status,
-                                             const RealPath& at, const RealPath* from) {
+                                             const RealPath& at, const RealPath* from) const {
   const bool isFired =
       IsFolderEvent(event) || status.Succeeded() || session_.GetConfig()->FireFileTriggersOnError;
   if (!isFired) return;
