@@ -1,7 +1,6 @@
 #include <cerrno>
 
 #include "Library/VUtils/system/Paths.h"
-#include "server/vfs/FileCalls.h"
 #include "server/vfs/FixedPlaces.h"
 #include "server/vfs/NameCalls.h"
 #include "server/vfs/NameRules.h"
@@ -23,7 +22,7 @@ class VirtualFileSystem::NewLink {
   void CreateHard(const StatusCompletion& done);
 
  private:
-  Status CheckPlaces() const;
+  Status Check() const;
   StatusCompletion LogBefore(const StatusCompletion& done) const;
 
   void FindText(const VString& written, const PathCompletion& done) const;
@@ -67,11 +66,13 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
   });
 }
 
-// Another server would follow a link in the path of a root wherever it leads. Here, ResolveRootPath
-// follows none that a user made.
-Status VirtualFileSystem::NewLink::CheckPlaces() const {
+// The reasons to refuse either kind.
+Status VirtualFileSystem::NewLink::Check() const {
   if (!files_.AreServedTogether(name_, file_)) return Status(EXDEV);
-  if (files_.IsLocal(name_)) return {};
+  const Status named = CheckFileName(files_.session_, name_.path, msg::CreateLink);
+  if (!named || files_.IsLocal(name_)) return named;
+  // Another server would follow a link in the path of a root wherever it leads. Here,
+  // ResolveRootPath follows none that a user made.
   const RootReach reach(files_.session_, *files_.GetRoot(name_), files_.roots_);
   return Status(reach.IsOnWayToRoot(name_.path, /*isDirectory=*/false) ? EACCES : 0);
 }
@@ -85,39 +86,20 @@ StatusCompletion VirtualFileSystem::NewLink::LogBefore(const StatusCompletion& d
 
 // ---- Symbolic ones. ----
 
-static bool HasExtension(const VString& path) {
-  VString name;
-  VSplitPath(path, name);
-  return name.find('.') != VString::npos;
-}
-
 void VirtualFileSystem::NewLink::CreateSymbolic(const VString& written,
                                                 const StatusCompletion& done) const {
-  Status allowed = CheckCharacters(files_.session_, name_.path, msg::CreateLink);
+  Status allowed = Check();
   // Another server would create the file that the link names, if a client opens the link for
   // writing.
-  if (allowed && !files_.IsLocal(file_))
+  if (allowed && !files_.IsLocal(file_)) {
     allowed = CheckFileName(files_.session_, file_.path, msg::CreateLink);
-  if (allowed) allowed = CheckPlaces();
+  }
   if (!allowed) return done(allowed);
-
-  const auto create = [link = *this, done](const Status& found, const auto& text) {
+  FindText(written, [link = *this, done](const Status& found, const auto& text) {
     if (!found) return done(found);
     link.files_.GetBackEnd(link.name_)
         .CreateLink(link.name_.GetTarget(), *text, /*symbolic=*/true, link.LogBefore(done));
-  };
-  if (!HasNameRules(files_.session_)) return FindText(written, create);
-  // The rules for extensions hold for links, too, but a link to a folder may have no extension. It
-  // can't have a forbidden one, as a file could take the folder's place.
-  const auto check = [link = *this, written, create, done](const Status& known,
-                                                           const auto& attributes) {
-    const bool isFree = known && IsDirectory(*attributes) && !HasExtension(link.name_.path);
-    const Status named =
-        isFree ? Status() : CheckExtension(link.files_.session_, link.name_.path, msg::CreateLink);
-    if (!named) return done(named);
-    link.FindText(written, create);
-  };
-  files_.GetBackEnd(file_).Stat(file_.GetTarget(), 0, check);
+  });
 }
 
 // What the link will hold: what the client wrote, or the real path of the file.
@@ -151,13 +133,11 @@ bool VirtualFileSystem::NewLink::LeadsToFile(const VString& text) const {
 // ---- Hard ones. ----
 
 void VirtualFileSystem::NewLink::CreateHard(const StatusCompletion& done) {
-  // A hard link is a file like any other.
-  Status allowed = CheckFileName(files_.session_, name_.path, msg::CreateLink);
+  Status allowed = Check();
   // The file's own name counts, too: through the link, a client could write a file that it may not
   // write by that name.
   RealPath written = file_;
   if (allowed) allowed = files_.CheckOpenedName(written, msg::CreateLink);
-  if (allowed) allowed = CheckPlaces();
   if (!allowed) return done(allowed);
 
   const StatusCompletion created = LogBefore(done);

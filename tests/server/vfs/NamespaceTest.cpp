@@ -188,9 +188,6 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
   };
   const auto addName = [&](const char* path) { return link(path, false); };
   const auto linkTo = [&](const char* path) { return link(path, true); };
-  const auto linkToFolder = [&](const char* path) {
-    return Run([&](auto done) { files->CreateLink(path, "/docs", true, done); });
-  };
   const auto makeDirectory = [&](const char* path) { return MakeDirectory(path); };
 
   AddRoot("docs");
@@ -199,31 +196,29 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
   const struct {
     const char* path;
     VStringArray denied, allowed;
-    uint32_t error;  // of a file
-    uint32_t folderLinkError;
+    uint32_t error;  // of a file or a link
     uint32_t directoryError;
   } cases[] = {
-      {"/docs/a:b", {}, {}, kCharacter, kCharacter, kCharacter},
-      {"/docs/caf\xED\xB3\xA9", {}, {}, kCharacter, kCharacter, kCharacter},
-      {"/docs/a\nb", {}, {}, 0, 0, 0},  // without a rule all is allowed that the system takes
-      {"/docs/run.EXE", {L"exe"}, {L"exe"}, EACCES, EACCES, 0},  // a file may replace the folder
-      {"/docs/run.exe.txt", {L"exe"}, {L"doc"}, 0, 0, 0},
-      {"/docs/run.TXT", {}, {L"txt"}, 0, 0, 0},
-      {"/docs/plain", {}, {L"txt"}, EACCES, 0, 0},
+      {"/docs/a:b", {}, {}, kCharacter, kCharacter},
+      {"/docs/caf\xED\xB3\xA9", {}, {}, kCharacter, kCharacter},
+      {"/docs/a\nb", {}, {}, 0, 0},  // without a rule all is allowed that the system takes
+      {"/docs/run.EXE", {L"exe"}, {L"exe"}, EACCES, 0},
+      {"/docs/run.exe.txt", {L"exe"}, {L"doc"}, 0, 0},
+      {"/docs/run.TXT", {}, {L"txt"}, 0, 0},
+      {"/docs/plain", {}, {L"txt"}, EACCES, 0},
   };
-  for (const auto& [path, denied, allowed, error, folderLinkError, directoryError] : cases) {
+  for (const auto& [path, denied, allowed, error, directoryError] : cases) {
     session->config->FileExtensionsDenied.SetValue(ExtensionList(denied));
     session->config->FileExtensionsAllowed.SetValue(ExtensionList(allowed));
-    const std::function<uint32_t(const char*)> operations[] = {
-        create, rename, copy, addName, linkTo, linkToFolder, makeDirectory};
+    const std::function<uint32_t(const char*)> operations[] = {create,  rename, copy,
+                                                               addName, linkTo, makeDirectory};
     for (const auto& operation : operations) {
       std::filesystem::remove_all(folder / "docs");
       std::filesystem::create_directory(folder / "docs");
       WriteTestFile(folder / "docs/file.txt", "text");
       Begin();
       const auto number = &operation - operations;
-      const uint32_t others = number == 5 ? folderLinkError : directoryError;
-      EXPECT_EQ(operation(path), number < 5 ? error : others) << path << number;
+      EXPECT_EQ(operation(path), number < 5 ? error : directoryError) << path << number;
     }
   }
 }
