@@ -103,7 +103,7 @@ Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* nam
   struct stat opened;
   OpenFolder source = Open(folder, name, opened);
   if (!source) return ExplainUnopened();
-  if (IsSameFile(opened, copy_)) return {};
+  if (IsSameFile(opened, madeTop_)) return {};
   std::optional<OpenFolder> made;
   const Status status = MakeDirectory(target, name, opened.st_mode, made);
   return status ? CopyMembers(source, made->GetDescriptor()) : status;
@@ -142,7 +142,7 @@ Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name, OpenFolde
   const Status top = MakeDirectory(folder, name, status.st_mode, made);
   if (!top || !options_.isDeep) return top;
 
-  if (fstat(made->GetDescriptor(), &copy_) != 0) return Status::FromSystemResult(false);
+  if (fstat(made->GetDescriptor(), &madeTop_) != 0) return Status::FromSystemResult(false);
   madePath_ = FindOpenPath(made->GetDescriptor());
   return CopyMembers(source, made->GetDescriptor());
 }
@@ -200,15 +200,14 @@ Status VirtualFileSystem::CopyTree(const VString& from, const VString& to,
   }
 
   Status status;
-  WorkOn(from, Place::Existing, needed_rights::kReading.directory,
-         [&](const Status& found, const RealPath& source) {
-           status = found;
-           if (!found) return;
-           WorkOn(to, Place::NameItself, 0, [&](const Status& reached, const RealPath& target) {
-             status = reached                     ? TreeCopy::Run(*this, source, target, options)
-                      : reached.GetId() == ENOENT ? ExplainMissing(to)
-                                                  : reached;
-           });
-         });
+  const auto copy = [&](const Status& found, const RealPath& source) {
+    status = found;
+    if (!found) return;
+    WorkOn(to, Place::NameItself, 0, [&](const Status& reached, const RealPath& target) {
+      status = reached.GetId() == ENOENT ? ExplainMissing(to) : reached;
+      if (reached) status = TreeCopy::Run(*this, source, target, options);
+    });
+  };
+  WorkOn(from, Place::Existing, needed_rights::kReading.directory, copy);
   return status;
 }

@@ -35,9 +35,9 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   const RealPath target_;
   const CopyOptions& options_;
   const UserPointer user_;
-  const mode_t umask_;  // isn't in force meanwhile: files keep their modes
-  mode_t folderMode_ = 0;
-  struct stat copy_ = {};  // the top of the copy, which may lie in the source
-  std::string madePath_;   // its path, as the system names it
-  Status firstFailure_;    // of a member
+  const mode_t umask_;        // isn't in force meanwhile: files keep their modes
+  mode_t folderMode_ = 0;     // the most that a new folder gets
+  struct stat madeTop_ = {};  // the top of the copy, which may lie in the source
+  std::string madePath_;      // its path, as the system names it
+  Status firstFailure_;       // of a member
 };
