@@ -26,9 +26,9 @@ static bool CopyData(VFile& source, uint64_t size, VFile& copy, const IClientSes
   return false;
 }
 
-// It must not be the source under another name.
-static Status BeginReplacingPresent(const struct stat& source, VFile& present,
-                                    ReplacedFile& replaced) {
+// Begins to write over the file that has the copy's name. That must not be the source itself.
+static Status BeginReplacingCopy(const struct stat& source, VFile& present,
+                                 ReplacedFile& replaced) {
   struct stat status;
   if (!present.GetStatus(&status)) return Status::FromSystemResult(false);
   if (IsSameFile(source, status)) return Status(EACCES);
@@ -50,7 +50,7 @@ Status CopyOpenFile(VFile& source, const struct stat& status, const CopyTarget& 
   } else {
     const bool isOpen = errno == EEXIST && target.openPresent && target.openPresent(copy);
     if (!isOpen) return Status::FromSystemResult(false);
-    const Status begun = BeginReplacingPresent(status, copy, replaced);
+    const Status begun = BeginReplacingCopy(status, copy, replaced);
     if (!begun) return begun;
   }
   Status copied = Status::FromSystemResult(

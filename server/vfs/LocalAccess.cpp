@@ -42,24 +42,16 @@ bool DescribesThisProcess(int descriptor) {
   return false;
 }
 
-enum class Kind { Any, Regular };
-
-// For a file that isn't a regular one.
-int GetErrorForKind(const struct stat& status) {
-  return S_ISDIR(status.st_mode) ? EISDIR : EINVAL;
-}
-
 // The errno that keeps an open file from clients; 0 for none.
-int FindRefusal(int descriptor, int flags, Kind kind, struct stat& status) {
+int FindRefusal(int descriptor, int flags, struct stat& status) {
   if (fstat(descriptor, &status) != 0) return errno;
   if (S_ISFIFO(status.st_mode) && !(flags & O_PATH)) return ENXIO;
-  if (kind == Kind::Regular && !S_ISREG(status.st_mode)) return GetErrorForKind(status);
   return IsInProc(descriptor, status) && DescribesThisProcess(descriptor) ? EACCES : 0;
 }
 
 // The descriptor of a file that a client may have open, or -1.
-int Admit(int descriptor, int flags, Kind kind, struct stat& status) {
-  const int refusal = descriptor != -1 ? FindRefusal(descriptor, flags, kind, status) : 0;
+int Admit(int descriptor, int flags, struct stat& status) {
+  const int refusal = descriptor != -1 ? FindRefusal(descriptor, flags, status) : 0;
   if (refusal == 0) return descriptor;
   close(descriptor);
   errno = refusal;
@@ -106,13 +98,13 @@ int Open(const char* path, int flags, mode_t mode, Links links) {
 
 constexpr int kWithoutWaiting = O_NONBLOCK | O_NOCTTY;
 
-template <Links kLinks, Kind kKind>
+template <Links kLinks>
 int OpenChecked(const char* path, int flags, mode_t mode) {
   const int descriptor = Open(path, flags & O_PATH ? flags : flags | kWithoutWaiting, mode, kLinks);
   // A file that this call has created is a regular one, and doesn't lie in /proc.
   const bool isNew = (flags & O_CREAT) && (flags & O_EXCL);
   struct stat status;
-  return isNew ? descriptor : Admit(descriptor, flags, kKind, status);
+  return isNew ? descriptor : Admit(descriptor, flags, status);
 }
 
 // Where the last name begins; it may end in "/".
@@ -123,18 +115,12 @@ size_t FindLastName(std::string_view path) {
 }  // namespace
 
 VFile::Opener GetOpener(Links links) {
-  return links == Links::Follow ? OpenChecked<Links::Follow, Kind::Any>
-                                : OpenChecked<Links::Refuse, Kind::Any>;
-}
-
-VFile::Opener GetRegularFileOpener(Links links) {
-  return links == Links::Follow ? OpenChecked<Links::Follow, Kind::Regular>
-                                : OpenChecked<Links::Refuse, Kind::Regular>;
+  return links == Links::Follow ? OpenChecked<Links::Follow> : OpenChecked<Links::Refuse>;
 }
 
 int OpenMember(int folder, const char* name, int flags, struct stat& status) {
   const int all = flags | O_NOFOLLOW | O_CLOEXEC | kWithoutWaiting;
-  return Admit(Retry([&] { return openat(folder, name, all); }), all, Kind::Any, status);
+  return Admit(Retry([&] { return openat(folder, name, all); }), all, status);
 }
 
 HeldFile::HeldFile(const VString& path, Links links, int flags) {
@@ -148,7 +134,7 @@ HeldFile::HeldFile(const HeldFile& folder, const std::string& name, int flags) {
   const int all = flags | O_PATH | O_NOFOLLOW | O_CLOEXEC;
   descriptor_ = Retry([&] { return openat(folder.descriptor_, name.c_str(), all); });
   struct stat status;
-  descriptor_ = Admit(descriptor_, all, Kind::Any, status);
+  descriptor_ = Admit(descriptor_, all, status);
 }
 
 HeldFile::HeldFile(const HeldFile& other)
@@ -192,6 +178,6 @@ bool IsRegularFile(const VFile& file) {
   struct stat status;
   if (!file.GetStatus(&status)) return false;
   if (S_ISREG(status.st_mode)) return true;
-  VSetLastError(GetErrorForKind(status));
+  VSetLastError(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
   return false;
 }

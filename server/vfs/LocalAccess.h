@@ -19,8 +19,6 @@ enum class Links {
 };
 
 VFile::Opener GetOpener(Links links);
-// Only for regular files; others fail with EISDIR or EINVAL.
-VFile::Opener GetRegularFileOpener(Links links);
 
 // The same for a name in an open directory. No link is followed. Returns the descriptor, or -1.
 int OpenMember(int folder, const char* name, int flags, struct stat& status);

@@ -195,10 +195,10 @@ Status VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, b
   std::string nativeFrom, nativeTo;
   VFile source;
   struct stat original;
-  source.SetOpener(GetRegularFileOpener(GetLinkRule(files_)));
+  source.SetOpener(GetOpener(GetLinkRule(files_)));
   if (!ToSystemPath(from, nativeFrom) || !ToSystemPath(to, nativeTo) ||
       !source.Open(nativeFrom.c_str(), kReadData, FileDisposition::OpenExisting) ||
-      !source.GetStatus(&original)) {
+      !IsRegularFile(source) || !source.GetStatus(&original)) {
     return Status::FromSystemResult(false);
   }
   const HeldName name(to, GetLinkRule(files_));
