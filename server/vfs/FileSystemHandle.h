@@ -40,7 +40,9 @@ class FileSystemHandle : public VUnknown<IUnknown> {
   // Keeps the user whose identity is in force as the opener.
   void TakeUser();
   void RunAsOpener(const std::function<void()>& work) const;
-  bool HasTriggers() const;  // for transfers
+  // Whether a trigger will get the file's path. If not, closing a file is spared the system calls
+  // that look for its present one.
+  bool NeedsPresentPath() const;
   // Called when a file is closed: writes the log and runs triggers unless they are suppressed.
   void ReportTransfer(const FileTransfer& transfer, uint32_t reason) const;
 

@@ -250,7 +250,7 @@ Status LocalFileHandle::Close(uint32_t reason) {
   const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
   if (isWhole && replaced_.name) RunAsOpener([&] { status = TakePlace(file_, replaced_); });
   if (!isWhole && isDeletedWhenBroken_) RunAsOpener([&] { DeletePart(); });
-  if (isWhole && status && HasTriggers() && HasLostName()) TakePresentName();
+  if (isWhole && status && NeedsPresentPath() && HasLostName()) TakePresentName();
   const Status closed = Status::FromSystemResult(file_.Close());
   if (status) status = closed;
   transfer_.KeepLoss(status.GetId());
