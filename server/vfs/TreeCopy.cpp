@@ -204,8 +204,8 @@ Status VirtualFileSystem::CopyTree(const VString& from, const VString& to,
     status = found;
     if (!found) return;
     WorkOn(to, Place::NameItself, 0, [&](const Status& reached, const RealPath& target) {
-      status = reached.GetId() == ENOENT ? ExplainMissing(to) : reached;
-      if (reached) status = TreeCopy::Run(*this, source, target, options);
+      status =
+          reached ? TreeCopy::Run(*this, source, target, options) : ExplainUnplaced(reached, to);
     });
   };
   WorkOn(from, Place::Existing, needed_rights::kReading.directory, copy);

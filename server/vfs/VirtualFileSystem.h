@@ -210,7 +210,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Whether the root was there at the log-in and isn't now. Programs that mirror it would take its
   // files for deleted.
   bool HasLostRoot(const RealPath& at) const;
-  Status ExplainMissing(const VString& path) const;
+  // For a new name whose place couldn't be found: ENOENT only if its folder is missing, else
+  // EACCES. Other failures stay.
+  Status ExplainUnplaced(const Status& failure, const VString& path) const;
 
   // ---- What the user may do there. ----
   bool HasRights(const RealPath& at, uint32_t rights) const;

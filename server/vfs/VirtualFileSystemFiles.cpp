@@ -56,8 +56,7 @@ void VirtualFileSystem::CreateFile(const VString& path, OpenRequest request,
   const Place place = isCreating ? Place::Any : Place::Existing;
   WorkOn(path, place, GetNeededRights(request), [&](const Status& found, const RealPath& at) {
     if (found) return OpenAt(at, std::move(request), done);
-    const bool isMissing = isCreating && found.GetId() == ENOENT;
-    done(isMissing ? ExplainMissing(path) : found, {});
+    done(isCreating ? ExplainUnplaced(found, path) : found, {});
   });
 }
 

@@ -19,8 +19,7 @@ void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib at
                  done(status);
                }));
            if (IsTopDirectory(path)) return finish(Status(EEXIST));
-           if (found.GetId() == ENOENT) return finish(ExplainMissing(path));
-           if (!found) return finish(found);
+           if (!found) return finish(ExplainUnplaced(found, path));
            const Status allowed = CheckCharacters(session_, at.path, msg::CreateDirectory);
            if (!allowed) return finish(allowed);
            // Some clients create a folder as private and set its mode later, which this user may

@@ -201,8 +201,8 @@ bool VirtualFileSystem::HasLostRoot(const RealPath& at) const {
          !VFileStatus(native.c_str()).Exists() && VGetLastError() == ENOENT;
 }
 
-// Why a new name can't be created: ENOENT if its folder is missing, else EACCES.
-Status VirtualFileSystem::ExplainMissing(const VString& path) const {
+Status VirtualFileSystem::ExplainUnplaced(const Status& failure, const VString& path) const {
+  if (failure.GetId() != ENOENT) return failure;
   VString folder;
   if (const Status status = GetParent(path, folder); !status) return status;
   RealPath at;

@@ -67,8 +67,7 @@ void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t 
       if (known) move->SetType(attributes->type, attributes->linkCount);
       WorkOn(to, Place::NameItself, 0, [&](const Status& reached, const RealPath& newName) {
         move->SetNewName(newName);
-        if (reached.GetId() == ENOENT) return finish(ExplainMissing(to));
-        if (!reached) return finish(reached);
+        if (!reached) return finish(ExplainUnplaced(reached, to));
         move->Run(finish);
       });
     };
