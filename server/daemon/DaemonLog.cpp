@@ -1,5 +1,9 @@
 #include "server/daemon/DaemonLog.h"
 
+#include <unistd.h>
+
+#include <cerrno>
+
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/log/VFileDestination.h"
 #include "Library/VUtils/log/VW3CFileDestination.h"
@@ -13,8 +17,14 @@ static void Add(VReportMessageDestination* destination) {
   GetReportRouter().AddDestination(destination);
 }
 
-DaemonLog::DaemonLog(const wchar_t* program) : program_(program) {
-  openlog(program_.c_str(), LOG_CONS | LOG_PID, LOG_DAEMON);  // also for the lines of PAM's modules
+void OpenSyslog() {
+  static std::string name;  // the C library keeps a pointer to it
+  // LOG_PID would ask the system for the number at each line.
+  name = program_invocation_short_name + ('[' + std::to_string(getpid()) + ']');
+  openlog(name.c_str(), LOG_CONS, LOG_DAEMON);
+}
+
+DaemonLog::DaemonLog() {
   for (VReportMessageDestination* destination :
        std::initializer_list<VReportMessageDestination*>{console_.Get(), syslog_.Get()}) {
     destination->AddTopic(topic::kError, L"err ");
@@ -47,6 +57,7 @@ void DaemonLog::RemoveConsole() {
 }
 
 void DaemonLog::AddSyslog() {
+  OpenSyslog();
   if (const auto config = GetServerConfig()) {
     syslog_->SetFacility(static_cast<int>(config->SyslogFacility.GetValue()));
   }

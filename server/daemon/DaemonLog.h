@@ -6,11 +6,15 @@
 
 class VServer;
 
+// Begins each line of this process in the syslog, those of PAM's modules included, with the
+// program's name and the process's number. To be called again after a fork.
+void OpenSyslog();
+
 // The destinations of a daemon's log. At first there are none: the start adds those that its mode
 // needs. Until the configured topics are applied, errors, warnings and information are written.
 class DaemonLog {
  public:
-  explicit DaemonLog(const wchar_t* program);
+  DaemonLog();
   ~DaemonLog();
   DaemonLog(const DaemonLog&) = delete;
   DaemonLog& operator=(const DaemonLog&) = delete;
@@ -31,7 +35,6 @@ class DaemonLog {
  private:
   uint32_t FailFolder(const VUnicodeString& folder);
 
-  const VString program_;  // openlog keeps a pointer to it
   VUnknownPointer<VConsoleDestination> console_ = MakeObject<VConsoleDestination>();
   VUnknownPointer<VSyslogDestination> syslog_ = MakeObject<VSyslogDestination>();
   VUnknownPointer<LogFileDestination> files_;

@@ -151,6 +151,6 @@ int DaemonMain(int argc, char** argv, const DaemonProgram& program) {
   SetApplicationName(program.applicationName);
   VArgumentList arguments;
   arguments.SetArgs(argc, argv);
-  DaemonLog log(program.name);
+  DaemonLog log;
   return static_cast<int>(RunProgram(arguments, program, log));
 }

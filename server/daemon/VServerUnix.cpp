@@ -13,6 +13,7 @@
 #include "Library/VUtils/loop/PendingOutput.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/net/InternetAddress.h"
+#include "server/daemon/DaemonLog.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/ProcessIdentity.h"
 #include "server/daemon/Signals.h"
@@ -326,6 +327,7 @@ void VServerUnix::BeginSessionProcess() {
   timers_ = MakeObject<VTimerQueue>();
   SetProcessLoop(selector_.Get(), timers_.Get());
   GetReportRouter().ResetAfterFork();
+  OpenSyslog();
   children_.clear();
   ForgetActiveTriggers();
 }
