@@ -72,9 +72,9 @@ int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLin
 }
 
 bool MayRemove(const struct stat& folder, const struct stat& file) {
+  if (!(folder.st_mode & S_ISVTX)) return true;
   const uid_t user = geteuid();
-  const bool isOwn = user == 0 || user == folder.st_uid || user == file.st_uid;
-  if (isOwn || !(folder.st_mode & S_ISVTX)) return true;
+  if (user == 0 || user == folder.st_uid || user == file.st_uid) return true;
   errno = EPERM;
   return false;
 }
