@@ -39,8 +39,8 @@ void HttpProcessor::Start(Mode mode, const std::optional<Tls>& tls) {
 void HttpProcessor::OnConnected(ISocketCredentials* credentials) {
   if (credentials) session_.LogTlsNegotiation(*credentials);
   if (mode_ == Mode::Serve) return ProcessLoop();
-  isLastRequest_ = true;
-  SendError(MakeMessage(msg::HttpServiceUnavailable), "Service is not currently available.");
+  SendError(MakeMessage(msg::HttpServiceUnavailable), "Service is not currently available.",
+            AfterError::Close);
   connection_->Disconnect(msg::HttpServiceUnavailable);
 }
 
@@ -61,16 +61,15 @@ void HttpProcessor::OnWritten() {
 }
 
 void HttpProcessor::Disconnect() {
-  isLastRequest_ = true;
   if (connection_->IsOpen() && !isResponseBegun_ && AnswersTimeout(IsRequestUnderWay())) {
-    SendError(MakeMessage(msg::RequestTimedOut), "Request timeout");
+    SendError(MakeMessage(msg::RequestTimedOut), "Request timeout", AfterError::Close);
   }
   connection_->Disconnect(msg::RequestTimedOut);
 }
 
-void HttpProcessor::Retire(bool servesNewClient) {
+void HttpProcessor::Retire(bool awaitsFirst) {
   isRetired_ = true;
-  isNew_ &= servesNewClient;
+  awaitsFirst_ &= awaitsFirst;
   ProcessLoop();
 }
 
@@ -107,7 +106,7 @@ void HttpProcessor::ProcessLoop() {
   while (mayGoOn() && ProcessRequest()) continue;
   isProcessing_ = false;
   if (!mayGoOn()) return;
-  if (isRetired_ && !isNew_ && !IsRequestUnderWay()) {
+  if (isRetired_ && !awaitsFirst_ && !IsRequestUnderWay()) {
     connection_->CloseAfterWrites();
   } else if (!connection_->IsReading() && NeedsInput()) {
     connection_->Read(data_.GetReadBuffer().Get());
@@ -134,17 +133,10 @@ bool HttpProcessor::ReadRequestLine() {
   std::optional<std::string> line = data_.ReadRequestLine();
   if (!line) return false;
   phase_ = Phase::Headers;
-  isNew_ = false;
+  awaitsFirst_ = false;
   request_ = RequestLine::Parse(*line, *this).value_or(RequestLine());
   unloggedLine_ = std::move(*line);
   return true;
-}
-
-static bool AsksToClose(const HttpHeaders& headers) {
-  const std::string* const options = headers.Find("Connection");
-  return options && std::ranges::any_of(Str::Split(*options, ','), [](std::string_view option) {
-           return Str::EqualsNoCase(Str::Trim(option), "close");
-         });
 }
 
 bool HttpProcessor::ReadHeaders() {
@@ -152,7 +144,6 @@ bool HttpProcessor::ReadHeaders() {
   if (!headers_.IsComplete()) return false;
   phase_ = Phase::Response;
   hasNewInput_ = true;
-  isLastRequest_ = AsksToClose(headers_);
   const bool wasBrowser = std::exchange(isBrowser_, headers_.IsBrowser());
   if (isBrowser_ != wasBrowser) session_.OnIdleLimitChanged();
   headers_.TraceReceived();
@@ -185,6 +176,17 @@ void HttpProcessor::RefuseMethod(AfterError after) {
                        "Unsupported HTTP request", after);
 }
 
+static bool AsksToClose(const HttpHeaders& headers) {
+  const std::string* const options = headers.Find("Connection");
+  return options && std::ranges::any_of(Str::Split(*options, ','), [](std::string_view option) {
+           return Str::EqualsNoCase(Str::Trim(option), "close");
+         });
+}
+
+bool HttpProcessor::IsLastRequest() const {
+  return AsksToClose(headers_) || isRetired_ || IsRestUnread();
+}
+
 // A browser reads the answer to a long body only when it has sent all of it, or when the connection
 // closes. Many other clients would take the close for a lost connection, and send the request
 // again.
@@ -193,8 +195,9 @@ bool HttpProcessor::IsRestUnread() const {
 }
 
 bool HttpProcessor::FinishRequest() {
-  if (!data_.DiscardBody() && !IsRestUnread()) return false;
-  if (isLastRequest_) {
+  const bool isBodyRead = data_.DiscardBody();
+  if (!isBodyRead && !IsRestUnread()) return false;  // more of it comes
+  if (!isBodyRead || isLastRequest_) {
     connection_->CloseAfterWrites();
     return false;
   }
@@ -212,7 +215,7 @@ bool HttpProcessor::FinishRequest() {
 void HttpProcessor::SendResponse(HttpPacket packet, std::string_view more) {
   if (packet.GetStatus().code != http_status::kContinue.code) {
     isResponseBegun_ = true;
-    isLastRequest_ |= isRetired_ || IsRestUnread();
+    isLastRequest_ = IsLastRequest();
     if (isLastRequest_) packet.SetConnectionClose();
   }
   packet.Trace(*this);

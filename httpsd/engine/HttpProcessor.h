@@ -13,12 +13,10 @@
 // answers pile up: whatever a client sends or fails to read, memory stays flat.
 //
 // The connection is kept after a request, unless
-// - the client asks to close it, or has ended its side;
-// - the rest of a refused body isn't read (IsRestUnread);
-// - the answer failed in its middle, or the caller closes: after a log-out, and with some errors
-//   (AfterError::Close);
-// - the daemon has a new configuration or ends, or the session has logged too much (Retire);
-// - the client is idle for too long (HttpsClientSession::GetIdleLimit).
+// - IsLastRequest finds a reason when the head of the answer is sent, which tells the client;
+// - the answer fails in its middle, or whoever gives it closes: after a log-out, and with some
+//   errors (AfterError::Close);
+// - the client ends its side, or is idle for too long (HttpsClientSession::GetIdleLimit).
 class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink {
  public:
   HttpProcessor(IHttpProcessorSink& session, ISocket* socket);
@@ -32,8 +30,9 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Start(Mode mode, const std::optional<Tls>& tls);
   void Disconnect();  // for a time-out: a request that is under way gets 408
   void AbortResponse() { connection_->CloseAfterWrites(); }
-  // Ends the connection behind the request under way. A new client's first request may still come.
-  void Retire(bool servesNewClient);
+  // The daemon ends or has a new configuration: no request follows the one under way. With
+  // `awaitsFirst`, a client that has just connected may still send its first one.
+  void Retire(bool awaitsFirst);
 
   uint64_t GetIdleSeconds() const;
   virtual std::optional<uint32_t> GetIdleTimeout();  // nothing: there is none
@@ -101,7 +100,8 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void Dispatch();
   bool NeedsInput() const;
   bool IsRequestUnderWay() const;
-  bool IsRestUnread() const;  // of the request's body, which then ends the connection
+  bool IsLastRequest() const;
+  bool IsRestUnread() const;  // of the request's body
 
   void Touch();
   void LogRequestLine();
@@ -124,7 +124,7 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   HttpHeaders headers_{*this, HttpHeaders::Kind::Request};
   HttpData data_{*this, headers_};
   bool isResponseBegun_ = false, isResponseComplete_ = false;
-  bool isLastRequest_ = false;  // for good once the head of the response is sent
+  bool isLastRequest_ = false;  // as the head of the response has told the client
   bool isRetired_ = false;
-  bool isNew_ = true;  // no request has come yet, and one may
+  bool awaitsFirst_ = true;  // no request has come yet, and one may
 };

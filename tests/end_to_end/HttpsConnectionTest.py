@@ -86,6 +86,13 @@ class HttpsConnectionTest(https.HttpsTest):
                     self.assertTrue(client.is_closed())
                 elif closes is not None:
                     self.assertEqual(client.request("GET", "/a").body, b"text\n")
+        # A body that breaks off after the answer must not hide a request.
+        client = self.connect(daemon, basic(self.user))
+        client.send(client.format("GET", "/a", headers={"Transfer-Encoding": "chunked"}))
+        self.assertEqual(client.receive().status, 200)
+        client.send(b"2\r\nab" + client.format("DELETE", "/a"))
+        self.assertTrue(client.is_closed())
+        self.assertTrue(os.path.exists(f"{self.user.home}/a"))
         # Else it could be any record, such as that of another's download.
         self.assertIn("00000: Refused: GET /a b HTTP/1.1", daemon.log())
 
