@@ -84,7 +84,7 @@ void HttpsClientSession::PasswordLogin(const VUnicodeString& name, const VString
   }
   SetSessionId(tokens_.NextSessionNumber());
   FireLoginTriggers();
-  if (!AdmitUser()) return processor_->AbortResponse();
+  if (!AdmitUser()) return processor_->CloseConnection();
   StartIdleTimer();  // the user may have another limit
   RecordLoginSuccess("password");
   done(Verdict::Accepted);
@@ -107,7 +107,7 @@ void HttpsClientSession::AttachLoggedOnUser(const SuperSession& login, VerdictCo
     LogRefusal(result);
     return done(Verdict::Refused);
   }
-  if (!AdmitUser()) return processor_->AbortResponse();
+  if (!AdmitUser()) return processor_->CloseConnection();
   StartIdleTimer();
   done(Verdict::Accepted);
 }

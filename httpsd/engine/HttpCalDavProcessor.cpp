@@ -39,6 +39,6 @@ void HttpCalDavProcessor::SendLastResponse(HttpPacket packet, std::string_view t
   packet.SetConnectionClose();
   packet.SetContentType(type);
   packet.SetContent(std::move(body));
-  SendResponse(std::move(packet));
-  AbortResponse();
+  SendPacket(std::move(packet));
+  CloseConnection();
 }

@@ -76,10 +76,10 @@ std::optional<uint32_t> HttpFileProcessor::GetIdleTimeout() {
 // Takes no further request until the log-in has ended, which may wait for a name look-up, for the
 // previous user's throttle, or for a remote root.
 HttpFileProcessor::Done HttpFileProcessor::HoldUntil(Done done) {
-  BeginAsync();
+  HoldInput();
   return [this, done = std::move(done)](bool result) {
     done(result);
-    EndAsync();
+    ReleaseInput();
   };
 }
 

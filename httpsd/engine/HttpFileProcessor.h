@@ -39,15 +39,6 @@ class HttpFileProcessor final : public HttpProcessor,
   bool IsTokenInvalid() override { return authorization_.IsTokenInvalid(); }
   VirtualFileSystem& GetVirtualFileSystem() override;
   AnonymousFileSystem& GetAnonymousFileSystem() override { return anonymousFiles_; }
-  void SendResponseHeader(HttpPacket packet, std::string_view more) override {
-    SendResponse(std::move(packet), more);
-  }
-  void SendBuffer(IBuffer* buffer) override { Write(buffer); }
-  bool CanSend() const override { return HasRoomToWrite(); }
-  void AbortResponse() override { HttpProcessor::AbortResponse(); }
-  void RequestFinished() override { ResponseComplete(); }
-  void HoldInput() override { BeginAsync(); }
-  void ReleaseInput() override { EndAsync(); }
 
   // IWebLogin
   bool CheckUser() const override { return IsRequestLoggedOn(); }

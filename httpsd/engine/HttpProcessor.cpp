@@ -75,7 +75,7 @@ void HttpProcessor::Retire(bool awaitsFirst) {
 
 void HttpProcessor::OnClosed(const VReportMessageParams& reason) {
   LogRequestLine();  // the connection may have ended within a head
-  ResponseComplete();
+  CompleteResponse();
   OnConnectionClosed();
   session_.OnConnectionEnded(reason);
 }
@@ -96,7 +96,7 @@ std::optional<uint32_t> HttpProcessor::GetIdleTimeout() {
 
 // ---- Requests. ----
 
-void HttpProcessor::EndAsync() {
+void HttpProcessor::ReleaseInput() {
   if (--holds_ == 0) ProcessLoop();
 }
 
@@ -114,13 +114,13 @@ void HttpProcessor::ProcessLoop() {
 }
 
 bool HttpProcessor::ProcessRequest() {
-  if (phase_ == Phase::RequestLine) return HasRoomToWrite() && ReadRequestLine();
+  if (phase_ == Phase::RequestLine) return CanSend() && ReadRequestLine();
   if (phase_ == Phase::Headers) return ReadHeaders();
   return isResponseComplete_ ? FinishRequest() : ContinueResponse();
 }
 
 bool HttpProcessor::NeedsInput() const {
-  if (phase_ == Phase::RequestLine) return HasRoomToWrite();
+  if (phase_ == Phase::RequestLine) return CanSend();
   if (phase_ == Phase::Headers) return true;
   return !data_.IsBodyReceived() && data_.GetBufferedCount() < kMostBufferedBytes;
 }
@@ -212,7 +212,7 @@ bool HttpProcessor::FinishRequest() {
 
 // ---- Responses. ----
 
-void HttpProcessor::SendResponse(HttpPacket packet, std::string_view more) {
+void HttpProcessor::SendPacket(HttpPacket packet, std::string_view more) {
   if (packet.GetStatus().code != http_status::kContinue.code) {
     isResponseBegun_ = true;
     isLastRequest_ = IsLastRequest();
@@ -221,29 +221,29 @@ void HttpProcessor::SendResponse(HttpPacket packet, std::string_view more) {
   packet.Trace(*this);
   const VUnknownPointer<IBuffer> buffer = packet.ToBuffer(more.size());
   if (!more.empty()) buffer->Append(more.data(), more.size());
-  Write(buffer.Get());
+  SendBuffer(buffer.Get());
 }
 
 void HttpProcessor::SendErrorResponse(const ErrorResponse& response) {
   if (isResponseComplete_) return;
   // In the middle of another answer, only the connection's end can tell of the failure.
   const bool isTooLate = isResponseBegun_, closes = isTooLate || response.IsCloseRequested();
-  if (!isTooLate) SendResponse(response.GetPacket(*this));
-  ResponseComplete();
+  if (!isTooLate) SendPacket(response.GetPacket(*this));
+  CompleteResponse();
   if (closes) connection_->CloseAfterWrites();
 }
 
-void HttpProcessor::Write(IBuffer* buffer) {
+void HttpProcessor::SendBuffer(IBuffer* buffer) {
   Trace("SEND", *buffer);
   connection_->Write(buffer);
 }
 
-bool HttpProcessor::HasRoomToWrite() const {
+bool HttpProcessor::CanSend() const {
   return connection_->IsOpen() &&
          connection_->GetWritesInFlight() < IRequestProcessorSink::kMostWritesInFlight;
 }
 
-void HttpProcessor::ResponseComplete() {
+void HttpProcessor::CompleteResponse() {
   if (std::exchange(isResponseComplete_, true)) return;
   OnResponseComplete();
   Touch();  // the response may have taken longer than the idle time

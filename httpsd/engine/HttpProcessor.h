@@ -4,7 +4,7 @@
 #include "httpsd/engine/IHttpProcessorSink.h"
 #include "httpsd/engine/RequestLine.h"
 #include "httpsd/message/HttpData.h"
-#include "httpsd/message/HttpPacket.h"
+#include "httpsd/methods/IRequestProcessorSink.h"
 
 // The requests of one HTTP/1.1 connection, one after the other: line, headers, the answer, and the
 // rest of the body. A derived class gives the answers.
@@ -17,7 +17,7 @@
 // - the answer fails in its middle, or whoever gives it closes: after a log-out, and with some
 //   errors (AfterError::Close);
 // - the client ends its side, or is idle for too long (HttpsClientSession::GetIdleLimit).
-class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink {
+class HttpProcessor : public virtual IResponseSink, private IHttpConnectionSink {
  public:
   HttpProcessor(IHttpProcessorSink& session, ISocket* socket);
   virtual ~HttpProcessor();
@@ -29,7 +29,6 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   };
   void Start(Mode mode, const std::optional<Tls>& tls);
   void Disconnect();  // for a time-out: a request that is under way gets 408
-  void AbortResponse() { connection_->CloseAfterWrites(); }
   // The daemon ends or has a new configuration: no request follows the one under way. With
   // `awaitsFirst`, a client that has just connected may still send its first one.
   void Retire(bool awaitsFirst);
@@ -50,6 +49,15 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   void LogReport(const IReportMessageParams& message, int32_t topic) override;
   void SendErrorResponse(const ErrorResponse& response) override;
 
+  // IResponseSink
+  void SendPacket(HttpPacket packet, std::string_view more = {}) override;
+  void SendBuffer(IBuffer* buffer) override;
+  bool CanSend() const override;
+  void CompleteResponse() override;
+  void CloseConnection() override { connection_->CloseAfterWrites(); }
+  void HoldInput() override { ++holds_; }
+  void ReleaseInput() override;
+
  protected:
   // ---- What a derived class adds. ----
   virtual void OnRequestHead() {}
@@ -64,15 +72,9 @@ class HttpProcessor : public virtual IReportingSink, private IHttpConnectionSink
   virtual bool IsLoggedOn() const { return false; }
   virtual bool IsRequestLoggedOn() const { return false; }  // it presents the connection's log-in
 
-  // ---- What it uses. See IRequestProcessorSink. ----
+  // ---- What it uses. ----
   const RequestLine& GetRequest() const { return request_; }
   const HttpHeaders& GetHeaders() const { return headers_; }
-  void SendResponse(HttpPacket packet, std::string_view more = {});
-  void Write(IBuffer* buffer);
-  bool HasRoomToWrite() const;
-  void ResponseComplete();
-  void BeginAsync() { ++holds_; }
-  void EndAsync();
   void UpdateBandwidthLimit(std::function<void()> done) {
     connection_->UpdateBandwidthLimit(std::move(done));
   }

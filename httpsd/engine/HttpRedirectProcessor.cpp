@@ -28,8 +28,8 @@ bool HttpRedirectProcessor::OnRequest(const RequestLine& request, HttpData&) {
                         R"(<p>The Tervox server is located <a href=")" + EscapeHtml(location) +
                         R"(">here</a>.</p></body></html>)",
                     IsBodyAllowed());
-  SendResponse(std::move(packet));
-  ResponseComplete();
-  AbortResponse();
+  SendPacket(std::move(packet));
+  CompleteResponse();
+  CloseConnection();
   return true;
 }

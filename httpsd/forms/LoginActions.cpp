@@ -62,7 +62,7 @@ void LogoutAction::ProcessData(HttpData&) {
   packet.SetConnectionClose();
   packet.SetContent("");
   SendResponse(std::move(packet));
-  sink_.AbortResponse();
+  sink_.CloseConnection();
 }
 
 void AuthInfoAction::ProcessData(HttpData&) {

@@ -66,7 +66,7 @@ void GetProcessor::BeginFile() {
   std::string_view body;
   if (whole_) body = {static_cast<const char*>(whole_->GetData()), whole_->GetDataLength()};
   next_ += body.size();
-  sink_.SendResponseHeader(std::move(packet), body);
+  sink_.SendPacket(std::move(packet), body);
   // A small file is closed once it has been sent, so that the client needn't wait for the log.
   if (!whole_) SendBlocks();
 }

@@ -33,7 +33,7 @@ void GetProcessor::BeginListing() {
   directory_.emplace(GetFiles(), std::move(handle_),
                      GetListedNames(GetFiles(), path_, Parent::Shown));
   chunk_ = listing_->header(file_calls::ToClient(path_), GetFiles().IsTopDirectory(VString(path_)));
-  sink_.SendResponseHeader(std::move(packet));
+  sink_.SendPacket(std::move(packet));
   SendEntries();
 }
 

@@ -40,7 +40,7 @@ Status PropertyProcessor::SendMultiStatus() {
     packet.SetContentLength(answer_.GetWrittenLength());
     first = answer_.TakeWritten(kPieceSize);
   }
-  sink_.SendResponseHeader(std::move(packet), first);
+  sink_.SendPacket(std::move(packet), first);
   ContinueResponse();
   return {};
 }

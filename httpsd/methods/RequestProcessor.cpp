@@ -48,12 +48,12 @@ void RequestProcessor::End() {
 
 void RequestProcessor::Finish() {
   (void)CloseHandle();
-  if (!hasEnded_) sink_.RequestFinished();
+  if (!hasEnded_) sink_.CompleteResponse();
 }
 
 void RequestProcessor::BreakOff() {
   End();
-  sink_.AbortResponse();
+  sink_.CloseConnection();
 }
 
 std::wstring RequestProcessor::GetUserName() const {
@@ -93,11 +93,11 @@ HttpPacket RequestProcessor::CreateResponsePacket(HttpStatus status, bool allowI
 void RequestProcessor::SendContinue(HttpData& data) {
   if (!data.IsContinueAwaited()) return;
   data.SetContinueSent();
-  sink_.SendResponseHeader(HttpPacket(http_status::kContinue, sink_.IsSecure()));
+  sink_.SendPacket(HttpPacket(http_status::kContinue, sink_.IsSecure()));
 }
 
 void RequestProcessor::SendResponse(HttpPacket packet) {
-  sink_.SendResponseHeader(std::move(packet));
+  sink_.SendPacket(std::move(packet));
   Finish();
 }
 
