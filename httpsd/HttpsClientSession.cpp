@@ -71,9 +71,9 @@ void HttpsClientSession::LogTlsNegotiation(ISocketCredentials& credentials) {
 
 // ---- Logging in. ----
 
-void HttpsClientSession::PasswordLogin(const VUnicodeString& name, const VString& password,
-                                       VerdictCompletion done) {
-  const LoginResult result = LogInWithPassword(name, password, kHttpsLogin);
+void HttpsClientSession::LogInWithPassword(const VUnicodeString& name, const VString& password,
+                                           VerdictCompletion done) {
+  const LoginResult result = CommonClientSession::LogInWithPassword(name, password, kHttpsLogin);
   if (result.outcome != LoginOutcome::Allowed) {
     LogRefusal(result);
     const bool isFinal =
@@ -90,15 +90,15 @@ void HttpsClientSession::PasswordLogin(const VUnicodeString& name, const VString
   done(Verdict::Accepted);
 }
 
-void HttpsClientSession::AttachLoggedOnUser(const SuperSession& login, VerdictCompletion done) {
+void HttpsClientSession::AdoptLogin(const SharedLogin& login, VerdictCompletion done) {
   if (GetSessionId() != 0 && GetSessionId() != login.sessionNumber) {
     VReportMessageParams message = MakeSessionMessage(*this, msg::SessionNumberCorrected);
     message.AddFormattedInsert(L"%1!05d!", login.sessionNumber);
     Log(topic::kAuthentication, message);
   }
   SetSessionId(login.sessionNumber);
-  LoginResult result =
-      AdoptLogin(VUnicodeString(Str::ToText(login.userName)), login.umask, kHttpsLogin);
+  LoginResult result = CommonClientSession::AdoptLogin(VUnicodeString(Str::ToText(login.userName)),
+                                                       login.umask, kHttpsLogin);
   // Another account may have the name by now.
   if (result.outcome == LoginOutcome::Allowed && GetAccountMark(*GetUser()) != login.account) {
     result = {LoginOutcome::LoginDenied};

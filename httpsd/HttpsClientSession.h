@@ -38,9 +38,9 @@ class HttpsClientSession final : public CommonClientSession, private IHttpProces
   void LogTlsNegotiation(ISocketCredentials& credentials) override;
   void OnIdleLimitChanged() override { StartIdleTimer(); }
   void OnConnectionEnded(const VReportMessageParams& reason) override;
-  void PasswordLogin(const VUnicodeString& name, const VString& password,
-                     VerdictCompletion done) override;
-  void AttachLoggedOnUser(const SuperSession& login, VerdictCompletion done) override;
+  void LogInWithPassword(const VUnicodeString& name, const VString& password,
+                         VerdictCompletion done) override;
+  void AdoptLogin(const SharedLogin& login, VerdictCompletion done) override;
   void ClearLoggedOn() override;
   SocketPointer LimitBandwidth(ISocket* socket) override { return CreateThrottle(socket); }
 

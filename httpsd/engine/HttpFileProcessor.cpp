@@ -66,7 +66,7 @@ void HttpFileProcessor::AdjustLogEvent(VLogEvent& event) const {
 }
 
 std::optional<uint32_t> HttpFileProcessor::GetIdleTimeout() {
-  const SuperSession* const login = tokens_.GetSuperSession();
+  const SharedLogin* const login = tokens_.GetLogin();
   if (!login) return HttpProcessor::GetIdleTimeout();
   return login->idleSeconds == 0 ? std::nullopt : std::optional(login->idleSeconds);
 }
@@ -100,7 +100,7 @@ void HttpFileProcessor::Login(const std::string& userName, const VString& passwo
 void HttpFileProcessor::LogInWithPassword(const std::string& userName, const VString& password,
                                           Done done) {
   const VUnicodeString name(Str::ToText(userName));
-  session_.PasswordLogin(name, password, [this, name, done = std::move(done)](Verdict verdict) {
+  session_.LogInWithPassword(name, password, [this, name, done = std::move(done)](Verdict verdict) {
     if (verdict == Verdict::Accepted) return InitializeFileSystem(done);
     RefuseLogin(verdict, name);
     done(false);
@@ -122,9 +122,8 @@ void HttpFileProcessor::RefuseLogin(Verdict verdict, const VUnicodeString& userN
                                                             : AfterError::Close);
 }
 
-void HttpFileProcessor::SetLoggedOnUser(const SuperSession& login,
-                                        std::function<void(Adoption)> done) {
-  session_.AttachLoggedOnUser(login, [this, done = std::move(done)](Verdict verdict) {
+void HttpFileProcessor::AdoptLogin(const SharedLogin& login, std::function<void(Adoption)> done) {
+  session_.AdoptLogin(login, [this, done = std::move(done)](Verdict verdict) {
     if (verdict != Verdict::Accepted) return done(Adoption::Refused);
     InitializeFileSystem(
         [done](bool isReady) { done(isReady ? Adoption::LoggedOn : Adoption::Answered); });

@@ -51,7 +51,7 @@ class HttpFileProcessor final : public HttpProcessor,
 
   // IAuthorizationProcessorOwnerSink
   void LogInWithPassword(const std::string& userName, const VString& password, Done done) override;
-  void SetLoggedOnUser(const SuperSession& login, std::function<void(Adoption)> done) override;
+  void AdoptLogin(const SharedLogin& login, std::function<void(Adoption)> done) override;
   void ClearLoggedOn() override;
 
   Done HoldUntil(Done done);

@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "Library/VUtils/net/ISocket.h"
-#include "httpsd/logins/SuperSession.h"
+#include "httpsd/logins/SharedLogin.h"
 #include "server/interfaces/IClientSession.h"
 
 class ISocketCredentials;
@@ -21,10 +21,10 @@ class IHttpProcessorSink {
   // no verdict comes.
   enum class Verdict { Accepted, Refused, RefusedForGood, TooManyRetries, LoginsDisabled };
   using VerdictCompletion = std::function<void(Verdict)>;
-  virtual void PasswordLogin(const VUnicodeString& name, const VString& password,
-                             VerdictCompletion done) = 0;
+  virtual void LogInWithPassword(const VUnicodeString& name, const VString& password,
+                                 VerdictCompletion done) = 0;
   // For a user who has logged in on another connection, and must still be allowed to.
-  virtual void AttachLoggedOnUser(const SuperSession& login, VerdictCompletion done) = 0;
+  virtual void AdoptLogin(const SharedLogin& login, VerdictCompletion done) = 0;
   virtual void ClearLoggedOn() = 0;
   virtual SocketPointer LimitBandwidth(ISocket* socket) = 0;  // null: the user has no limit
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "httpsd/logins/SuperSession.h"
+#include "httpsd/logins/SharedLogin.h"
 #include "server/interfaces/IUser.h"
 
 // Differs between two accounts that had the same name one after the other, and changes with the

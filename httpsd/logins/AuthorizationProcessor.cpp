@@ -44,10 +44,10 @@ void AuthorizationProcessor::ValidateAuthorization(Refusal refusal, Done done) {
   };
   switch (request_.scheme) {
     case AuthorizationScheme::Basic:
-      return AuthorizeBasic(std::move(decide));
+      return AuthorizeByPassword(std::move(decide));
     case AuthorizationScheme::Token:
     case AuthorizationScheme::ProductScheme:
-      return ValidateMarvossToken(refusal, std::move(decide));
+      return AuthorizeByToken(refusal, std::move(decide));
     case AuthorizationScheme::NoCredentials:
       // The connection stays logged on: a browser leaves the cookie out when it follows a link on
       // another site, perhaps between two requests of the page.
@@ -64,7 +64,7 @@ bool AuthorizationProcessor::IsRequestLoggedOn() const {
   return isLoggedOn_ && request_.token == tokens_.GetToken();
 }
 
-void AuthorizationProcessor::AuthorizeBasic(Done done) {
+void AuthorizationProcessor::AuthorizeByPassword(Done done) {
   if (IsRequestLoggedOn()) return done(true);
   if (isLoggedOn_) LogOff(Leaving::ForAnotherLogin);
   const auto logIn = [this, done] {
@@ -77,7 +77,7 @@ void AuthorizationProcessor::AuthorizeBasic(Done done) {
   });
 }
 
-void AuthorizationProcessor::ValidateMarvossToken(Refusal refusal, Done done) {
+void AuthorizationProcessor::AuthorizeByToken(Refusal refusal, Done done) {
   if (IsRequestLoggedOn()) return done(true);
   if (isLoggedOn_) LogOff(Leaving::ForAnotherLogin);
   if (const std::optional<TokenEnd> reason = tokens_.ValidateToken(request_.token, session_)) {
@@ -91,12 +91,11 @@ void AuthorizationProcessor::ValidateMarvossToken(Refusal refusal, Done done) {
 }
 
 void AuthorizationProcessor::Adopt(std::function<void(Adoption)> done) {
-  owner_.SetLoggedOnUser(*tokens_.GetSuperSession(),
-                         [this, done = std::move(done)](Adoption adoption) {
-                           isLoggedOn_ = adoption == Adoption::LoggedOn;
-                           if (!isLoggedOn_) LogOff();
-                           done(adoption);
-                         });
+  owner_.AdoptLogin(*tokens_.GetLogin(), [this, done = std::move(done)](Adoption adoption) {
+    isLoggedOn_ = adoption == Adoption::LoggedOn;
+    if (!isLoggedOn_) LogOff();
+    done(adoption);
+  });
 }
 
 // A connection that is logged on with another token stays so: the page soon sends a request that is

@@ -15,7 +15,7 @@ class IAuthorizationProcessorOwnerSink {
   virtual void LogInWithPassword(const std::string& userName, const VString& password,
                                  Done done) = 0;
   enum class Adoption { LoggedOn, Refused, Answered };  // Answered: the client has another error
-  virtual void SetLoggedOnUser(const SuperSession& login, std::function<void(Adoption)> done) = 0;
+  virtual void AdoptLogin(const SharedLogin& login, std::function<void(Adoption)> done) = 0;
   virtual void ClearLoggedOn() = 0;
 
  protected:
@@ -60,9 +60,9 @@ class AuthorizationProcessor {
   using Adoption = IAuthorizationProcessorOwnerSink::Adoption;
 
   void LogOffIfTokenEnded();
-  void AuthorizeBasic(Done done);
+  void AuthorizeByPassword(Done done);
   void LogIn(const std::string& userName, const VString& password, bool getsCookie, Done done);
-  void ValidateMarvossToken(Refusal refusal, Done done);
+  void AuthorizeByToken(Refusal refusal, Done done);
   void Adopt(std::function<void(Adoption)> done);  // the log-in that `tokens_` has joined
   void RefuseAnonymous(Refusal refusal);
   void RefuseToken(Refusal refusal, uint32_t cause, TokenEnd reason = TokenEnd::Unknown);

@@ -4,7 +4,7 @@
 
 #include "Library/VUtils/net/InternetAddress.h"
 
-bool AcceptAddress(SuperSession& login, std::string_view address) {
+bool AcceptAddress(SharedLogin& login, std::string_view address) {
   if (address.empty()) return false;
   if (address == login.clientAddress || address == login.otherAddress) return true;
   const AddressPointer client =

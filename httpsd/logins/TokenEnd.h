@@ -1,6 +1,6 @@
 #pragma once
 
-#include "httpsd/logins/SuperSession.h"
+#include "httpsd/logins/SharedLogin.h"
 #include "httpsd/message/HttpStatus.h"
 
 // What is told of a token that has ended.

@@ -54,14 +54,14 @@ static size_t HashPath(const VUnicodeString& path) {
   return std::hash<std::wstring_view>()(path);
 }
 
-static std::optional<SuperSession> DescribeLogin(const IClientSession& session,
-                                                 bool outlivesConnections) {
+static std::optional<SharedLogin> DescribeLogin(const IClientSession& session,
+                                                bool outlivesConnections) {
   constexpr time_t kMinute = 60;
   const UserPointer user = session.GetUser();
   const AddressPointer server = session.GetServerAddress();
   VUnicodeString protocol = session.GetProtocolNames();
   protocol.MakeLower();
-  SuperSession login;
+  SharedLogin login;
   if (!Store(login.userName, Str::ToUtf8(user->GetUserName())) ||
       !Store(login.clientAddress, session.GetClientAddressText()) ||
       !Store(login.serverAddress, server->ToNarrowString(/*withPort=*/false)) ||
@@ -109,7 +109,7 @@ uint32_t TokenManager::IssueToken(IClientSession& session, bool outlivesConnecti
   session_ = &session;
   const std::string token = passwordToken.empty() ? GenerateToken() : passwordToken;
   if (token.empty()) return msg::RandomSourceFailed;
-  std::optional<SuperSession> login = DescribeLogin(session, outlivesConnections);
+  std::optional<SharedLogin> login = DescribeLogin(session, outlivesConnections);
   if (!login) return ENAMETOOLONG;
   if (!passwordToken.empty()) login->passwordExpiry = login->lastActivity + kPasswordSeconds;
   hold_ = cache_.AddToken(token, *login, getpid(), ended_);
@@ -175,12 +175,12 @@ void TokenManager::OnProcessEnded(pid_t process) {
 // ---- Telling of the end. ----
 
 void TokenManager::ReportEnded() {
-  for (const EndedSession& ended : std::exchange(ended_, {})) ReportEnd(ended);
+  for (const EndedLogin& ended : std::exchange(ended_, {})) ReportEnd(ended);
 }
 
 // The daemon's configuration, with the sub-configurations that applied at the log-in, except those
 // that a reload has dropped.
-static std::shared_ptr<const KovelConfig> FindConfig(const SuperSession& login) {
+static std::shared_ptr<const KovelConfig> FindConfig(const SharedLogin& login) {
   const auto main = GetServerConfig();
   std::shared_ptr<const KovelConfig> result = main;
   for (const size_t hash : login.subconfigurations) {
@@ -195,8 +195,8 @@ static std::shared_ptr<const KovelConfig> FindConfig(const SuperSession& login) 
 }
 
 // Everything comes from the record: this process may serve another user by now, or be the master.
-void TokenManager::ReportEnd(const EndedSession& ended) {
-  const SuperSession& login = ended.session;
+void TokenManager::ReportEnd(const EndedLogin& ended) {
+  const SharedLogin& login = ended.login;
   const UserPointer user = CreateUser(login.sessionNumber);
   const VUnicodeString name(Str::ToText(login.userName));
   const AddressPointer client =
@@ -219,7 +219,7 @@ void TokenManager::ReportEnd(const EndedSession& ended) {
   if (triggers.empty()) return;
   user->SetUserName(name, /*checkDeniedUsers=*/false);
   // A process knows of the transfers on its own connection only.
-  const bool isOwn = hold_ && hold_->session.sessionNumber == login.sessionNumber;
+  const bool isOwn = hold_ && hold_->login.sessionNumber == login.sessionNumber;
   TriggerSubstitutions substitutions;
   substitutions.SetTimeNow();
   substitutions.SetSource(client.Get());

@@ -25,7 +25,7 @@ class TokenManager {
 
   // ---- The token that it holds. ----
   const std::string& GetToken() const { return token_; }  // empty: none
-  const SuperSession* GetSuperSession() const { return hold_ ? &hold_->session : nullptr; }
+  const SharedLogin* GetLogin() const { return hold_ ? &hold_->login : nullptr; }
   std::optional<TokenEnd> BeginRequest();  // why it has ended meanwhile, if it has
   void EndRequest();
   using Leaving = VGlobalTokenCache::Leaving;
@@ -46,7 +46,7 @@ class TokenManager {
 
  private:
   void ReportEnded();
-  void ReportEnd(const EndedSession& ended);
+  void ReportEnd(const EndedLogin& ended);
 
   VGlobalTokenCache cache_;
   MasterWatch master_;

@@ -18,7 +18,7 @@ struct TokenRecord {
   char token[VGlobalTokenCache::kTokenLength];
   TokenEnd reason;
   time_t endTime;
-  SuperSession session;
+  SharedLogin login;
 };
 
 // Records count neither connections nor requests: a process that is killed halfway through a change
@@ -82,7 +82,7 @@ class VGlobalTokenCache::Access {
 
   TokenRecord* FindWaiting(std::string_view passwordToken) const {
     return data_->records.Find([this, passwordToken](const TokenRecord& record) {
-      return record.state == TokenRecord::State::Live && record.session.outlivesConnections &&
+      return record.state == TokenRecord::State::Live && record.login.outlivesConnections &&
              passwordToken == std::string_view(record.token, kTokenLength) &&
              !HasConnection(record, /*withRequest=*/false);
     });
@@ -106,20 +106,20 @@ class VGlobalTokenCache::Access {
     if (TokenRecord* const record = data_->records.FindOrAppend(isFree)) return *record;
     return *std::ranges::min_element(data_->records.GetUsed(), {}, [](const TokenRecord& record) {
       const bool isLive = record.state == TokenRecord::State::Live;
-      return std::pair(isLive, isLive ? record.session.lastActivity : record.endTime);
+      return std::pair(isLive, isLive ? record.login.lastActivity : record.endTime);
     });
   }
 
   Hold Join(TokenConnection& connection, const TokenRecord& record, pid_t process) const {
     const auto index = static_cast<uint32_t>(&record - data_->records.entries);
     connection = {process, index, record.serial, /*isRequestRunning=*/true};
-    return {static_cast<size_t>(&connection - data_->connections.entries), record.session};
+    return {static_cast<size_t>(&connection - data_->connections.entries), record.login};
   }
 
   void EndRequest(TokenConnection& connection) const {
     TokenRecord* const record = GetRecord(connection);
     if (record && connection.isRequestRunning) {
-      record->session.lastActivity = std::max(record->session.lastActivity, now_);
+      record->login.lastActivity = std::max(record->login.lastActivity, now_);
     }
     connection.isRequestRunning = false;
   }
@@ -136,15 +136,14 @@ class VGlobalTokenCache::Access {
     record.reason = reason;
     record.endTime = now_;
     record.state = TokenRecord::State::Ended;
-    ended.push_back({record.session, reason});
+    ended.push_back({record.login, reason});
   }
 
   void EndIfExpired(TokenRecord& record, EndedList& ended) const {
     if (record.state != TokenRecord::State::Live) return;
-    const SuperSession& session = record.session;
-    if (now_ >= session.hardExpiry) return End(record, TokenEnd::HardExpiry, ended);
-    const bool isIdle =
-        session.idleSeconds != 0 && now_ - session.lastActivity >= session.idleSeconds;
+    const SharedLogin& login = record.login;
+    if (now_ >= login.hardExpiry) return End(record, TokenEnd::HardExpiry, ended);
+    const bool isIdle = login.idleSeconds != 0 && now_ - login.lastActivity >= login.idleSeconds;
     if (isIdle && !HasConnection(record, /*withRequest=*/true)) End(record, TokenEnd::Idle, ended);
   }
 
@@ -178,7 +177,7 @@ uint32_t VGlobalTokenCache::NextSessionNumber() {
 }
 
 std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::AddToken(std::string_view token,
-                                                                   const SuperSession& session,
+                                                                   const SharedLogin& login,
                                                                    pid_t process,
                                                                    EndedList& ended) {
   const Access tables(*this);
@@ -194,7 +193,7 @@ std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::AddToken(std::string_v
             .token = {},
             .reason = {},
             .endTime = 0,
-            .session = session};
+            .login = login};
   std::ranges::copy(token, record.token);
   return tables.Join(*connection, record, process);
 }
@@ -208,7 +207,7 @@ std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::JoinToken(std::string_
   TokenRecord* const record = tables ? tables.FindToken(token) : nullptr;
   if (!record) return {};
   tables.EndIfExpired(*record, ended);
-  if (!AcceptAddress(record->session, clientAddress)) {
+  if (!AcceptAddress(record->login, clientAddress)) {
     tables.End(*record, TokenEnd::NewAddress, ended);
   }
   if (record->state == TokenRecord::State::Ended) {
@@ -257,7 +256,7 @@ void VGlobalTokenCache::EndRequest(const Hold& hold, std::optional<mode_t> umask
   if (!tables) return;
   TokenConnection& connection = tables->connections.entries[hold.index];
   TokenRecord* const record = tables.GetRecord(connection);
-  if (record && umask) record->session.umask = umask;
+  if (record && umask) record->login.umask = umask;
   tables.EndRequest(connection);
 }
 
@@ -272,12 +271,12 @@ void VGlobalTokenCache::RemoveConnection(pid_t process, EndedList& ended, Leavin
 
   TokenRecord* const record = tables.GetRecord(*connection);
   if (!record) return;
-  SuperSession& session = record->session;
-  if (session.passwordExpiry != 0 && why != Leaving::Closed) {
-    session.outlivesConnections = why == Leaving::ForAnotherLogin;
-    session.hardExpiry = std::min(session.hardExpiry, session.passwordExpiry);
+  SharedLogin& login = record->login;
+  if (login.passwordExpiry != 0 && why != Leaving::Closed) {
+    login.outlivesConnections = why == Leaving::ForAnotherLogin;
+    login.hardExpiry = std::min(login.hardExpiry, login.passwordExpiry);
   }
-  if (session.outlivesConnections) return;
+  if (login.outlivesConnections) return;
   tables.EndIfExpired(*record, ended);
   if (!tables.HasConnection(*record, /*withRequest=*/false)) {
     tables.End(*record, TokenEnd::Logout, ended);

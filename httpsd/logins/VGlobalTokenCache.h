@@ -8,7 +8,7 @@
 
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/system/VSharedMemoryCache.h"
-#include "httpsd/logins/SuperSession.h"
+#include "httpsd/logins/SharedLogin.h"
 
 // The web log-ins of all processes of the daemon: live tokens, tokens that have ended with their
 // reasons, and which process uses which token. It is made before the first fork. If the lock can't
@@ -23,11 +23,11 @@ class VGlobalTokenCache {
   static constexpr size_t kConnectionLimit = 32768;
   static constexpr time_t kRetentionSeconds = 1800;  // of the reason why a token ended
 
-  using EndedList = std::vector<EndedSession>;
+  using EndedList = std::vector<EndedLogin>;
   // A connection's use of a token. It begins within a request.
   struct Hold {
     size_t index;
-    SuperSession session;  // as it was then
+    SharedLogin login;  // as it was then
   };
 
   bool Create(IReportMessageParams& error);
@@ -35,7 +35,7 @@ class VGlobalTokenCache {
 
   // If there are too many, the log-in that has been idle longest ends. Nothing only if there are
   // too many connections.
-  std::optional<Hold> AddToken(std::string_view token, const SuperSession& session, pid_t process,
+  std::optional<Hold> AddToken(std::string_view token, const SharedLogin& login, pid_t process,
                                EndedList& ended);
   // Nothing, with the reason, if the token isn't live. An address that AcceptAddress refuses ends
   // it.

@@ -34,8 +34,8 @@ class CalDavTest : public testing::Test, private IHttpProcessorSink {
   void LogTlsNegotiation(ISocketCredentials&) override {}
   void OnIdleLimitChanged() override {}
   void OnConnectionEnded(const VReportMessageParams&) override {}
-  void PasswordLogin(const VUnicodeString&, const VString&, VerdictCompletion) override {}
-  void AttachLoggedOnUser(const SuperSession&, VerdictCompletion) override {}
+  void LogInWithPassword(const VUnicodeString&, const VString&, VerdictCompletion) override {}
+  void AdoptLogin(const SharedLogin&, VerdictCompletion) override {}
   void ClearLoggedOn() override {}
   SocketPointer LimitBandwidth(ISocket*) override { return {}; }
 

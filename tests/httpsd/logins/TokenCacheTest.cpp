@@ -23,13 +23,13 @@ class TokenCacheTest : public testing::Test {
 
   // A browser's, whose request runs in the process with the same number.
   std::optional<VGlobalTokenCache::Hold> Add(uint32_t number, std::string_view address = kAddress) {
-    SuperSession session = {.sessionNumber = number,
-                            .outlivesConnections = true,
-                            .idleSeconds = 600,
-                            .lastActivity = VTime::Now().GetTime(),
-                            .hardExpiry = VTime::Now().GetTime() + 3600};
-    address.copy(session.clientAddress, sizeof session.clientAddress - 1);
-    return cache_.AddToken(Token(number), session, static_cast<pid_t>(number), ended_);
+    SharedLogin login = {.sessionNumber = number,
+                         .outlivesConnections = true,
+                         .idleSeconds = 600,
+                         .lastActivity = VTime::Now().GetTime(),
+                         .hardExpiry = VTime::Now().GetTime() + 3600};
+    address.copy(login.clientAddress, sizeof login.clientAddress - 1);
+    return cache_.AddToken(Token(number), login, static_cast<pid_t>(number), ended_);
   }
 
   // Why a visit with the token is refused; nothing when it isn't.
@@ -43,8 +43,8 @@ class TokenCacheTest : public testing::Test {
 
   std::vector<uint32_t> TakeEnded() {
     std::vector<uint32_t> numbers;
-    for (const EndedSession& end : std::exchange(ended_, {})) {
-      numbers.push_back(end.session.sessionNumber);
+    for (const EndedLogin& end : std::exchange(ended_, {})) {
+      numbers.push_back(end.login.sessionNumber);
     }
     return numbers;
   }
@@ -108,7 +108,7 @@ TEST_F(TokenCacheTest, ALogInHasOneAddressOfEachFamily) {
 // It is that of a proxy, which sends another user's request next.
 TEST_F(TokenCacheTest, ALogInByPasswordWaitsForTheNextConnectionAnHourAtMost) {
   using Leaving = VGlobalTokenCache::Leaving;
-  const SuperSession login = {.passwordExpiry = kStart + 3600, .hardExpiry = kStart + 100'000};
+  const SharedLogin login = {.passwordExpiry = kStart + 3600, .hardExpiry = kStart + 100'000};
   ASSERT_TRUE(cache_.AddToken(Token(1), login, 1, ended_));
   EXPECT_FALSE(cache_.TakeToken(Token(1), 2, ended_));
   cache_.RemoveConnection(1, ended_, Leaving::ForAnotherLogin);
@@ -128,7 +128,7 @@ TEST_F(TokenCacheTest, TheUmaskThatOneConnectionFindsServesTheNext) {
   TokenEnd reason;
   const auto next = cache_.JoinToken(Token(1), kAddress, 7, reason, ended_);
   ASSERT_TRUE(next);
-  EXPECT_EQ(next->session.umask, 027u);
+  EXPECT_EQ(next->login.umask, 027u);
 }
 
 TEST_F(TokenCacheTest, EndedTokensGiveWayFirstThenIdleOnes) {
@@ -138,7 +138,7 @@ TEST_F(TokenCacheTest, EndedTokensGiveWayFirstThenIdleOnes) {
   }
   SetTime(1);
   for (const auto& hold : holds) {
-    if (hold.session.sessionNumber != 30) cache_.EndRequest(hold);
+    if (hold.login.sessionNumber != 30) cache_.EndRequest(hold);
   }
   cache_.EndToken(Token(40), TokenEnd::Killed, ended_);
   EXPECT_EQ(Visit(40), TokenEnd::Killed);

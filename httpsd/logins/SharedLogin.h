@@ -21,7 +21,7 @@ using AccountMark = std::array<uint8_t, 32>;
 
 // What a web token stands for: one log-in of one user, over any number of connections. Each
 // connection is a process of its own, so this lies in shared memory and holds no pointer.
-struct SuperSession {
+struct SharedLogin {
   static constexpr size_t kAddressSize = 72;
 
   char userName[256] = {};  // UTF-8
@@ -46,7 +46,7 @@ struct SuperSession {
   time_t hardExpiry = 0;
 };
 
-struct EndedSession {
-  SuperSession session;
+struct EndedLogin {
+  SharedLogin login;
   TokenEnd reason;
 };
