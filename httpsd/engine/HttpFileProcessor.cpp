@@ -113,7 +113,7 @@ void HttpFileProcessor::RefuseLogin(Verdict verdict, const VUnicodeString& userN
     return SendErrorResponse({MakeMessage(msg::LoginsDisabled), "Login Unavailable"});
   }
   // A browser opens another connection by itself, so its user can go on trying.
-  if (verdict == Verdict::TooManyRetries && IsProgram()) {
+  if (verdict == Verdict::TooManyRetries && AsksAsProgram()) {
     // The name as the client wrote it: the account's own spelling would tell that it exists.
     return authorization_.RefusePassword(AfterError::Close,
                                          MakeMessage(msg::TooManyRetries, CutForLog(userName)));

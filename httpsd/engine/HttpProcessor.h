@@ -40,7 +40,7 @@ class HttpProcessor : public virtual IResponseSink, private IHttpConnectionSink 
   // IReportingSink
   bool IsBodyAllowed() const override { return request_.method != "HEAD"; }
   bool IsBrowser() const override { return isBrowser_; }  // by the last request's User-Agent
-  bool IsProgram() const override { return headers_.IsProgram(request_.target.query); }
+  bool AsksAsProgram() const override { return headers_.AsksAsProgram(request_.target.query); }
   bool IsSecure() const override { return isSecure_; }
   std::optional<std::string> ReadIndexPage() override { return {}; }
   uint32_t GetSessionId() const override { return session_.GetClientSession().GetSessionId(); }

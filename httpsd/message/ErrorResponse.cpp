@@ -34,7 +34,7 @@ ErrorResponse ErrorResponse::AuthFailure(const IErrorResponseSink& sink, HttpSta
   ErrorResponse response(status, message, title, after);
 
   // For Basic a browser would put its own dialog before the client's page.
-  const std::string scheme = sink.IsProgram() ? "Basic" : "Marvoss-Software-Tervox";
+  const std::string scheme = sink.AsksAsProgram() ? "Basic" : "Marvoss-Software-Tervox";
   const VUnicodeString realm = GetServerConfig()->HTTPSRealmName;
   response.AddHeader(Group::Response, "WWW-Authenticate",
                      scheme + " realm=" + Quote(Str::ToUtf8(realm)));

@@ -142,7 +142,7 @@ bool HttpHeaders::IsBrowser() const {
          });
 }
 
-bool HttpHeaders::IsProgram(std::string_view query) const {
+bool HttpHeaders::AsksAsProgram(std::string_view query) const {
   if (!IsBrowser()) return true;
   if (query == "data") return false;  // only the browser client asks for it
   // Thunderbird marks its requests for calendars so, and pages hardly send any like them.

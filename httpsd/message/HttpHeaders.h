@@ -40,12 +40,19 @@ class HttpHeaders {
   const std::string* Find(std::string_view name) const;           // null when it is absent
   bool Has(std::string_view name, std::string_view value) const;  // exactly this value
 
-  bool IsBrowser() const;  // or so it says
-  // Whether a program sends the request. It may call itself a browser, as some file managers and
-  // calendars do.
-  bool IsProgram(std::string_view query) const;
-  bool IsFromOtherSite() const;  // a page there has the browser send the request
-  bool IsSecure() const;         // by TLS to this server, or to a proxy before it
+  // ---- Who sends the request. ----
+  // A client that calls itself a browser. For a folder, and for what can't be opened, it gets the
+  // browser client's page, whose scripts ask for the listing with "?data". Other clients get a
+  // plain listing at once.
+  bool IsBrowser() const;
+  // Any other client, and some file managers and calendars that call themselves browsers. They are
+  // asked for the password by "Basic", browsers by the page.
+  bool AsksAsProgram(std::string_view query) const;
+  // A page of another site has the browser send the request. It may lead here, but not send forms.
+  bool IsFromOtherSite() const;
+  bool IsSecure() const;  // by TLS to this server, or to a proxy before it
+
+  // ---- What it says. ----
   // None for a field that can't be read, or counts other things than bytes: that has no effect.
   std::vector<HttpByteRange> GetRanges() const;
   std::map<std::string, std::string> GetCookies() const;

@@ -32,9 +32,11 @@ VReportMessageParams MakeMessage(uint32_t id, const Inserts&... inserts) {
 class IErrorResponseSink {
  public:
   virtual bool IsBodyAllowed() const = 0;  // not for HEAD
-  virtual bool IsBrowser() const = 0;
-  virtual bool IsProgram() const = 0;  // and no browser, whatever it calls itself
   virtual bool IsSecure() const = 0;
+  // See HttpHeaders.
+  virtual bool IsBrowser() const = 0;
+  virtual bool AsksAsProgram() const = 0;
+
   virtual std::optional<std::string> ReadIndexPage() = 0;  // nothing if it isn't installed
 
  protected:
