@@ -172,8 +172,8 @@ void HttpProcessor::Dispatch() {
 }
 
 void HttpProcessor::RefuseMethod(AfterError after) {
-  LogSendErrorResponse(MakeMessage(msg::HttpMethodUnsupported, request_.method),
-                       "Unsupported HTTP request", after);
+  LogAndSendError(MakeMessage(msg::HttpMethodUnsupported, request_.method),
+                  "Unsupported HTTP request", after);
 }
 
 static bool AsksToClose(const HttpHeaders& headers) {

@@ -13,8 +13,11 @@
 // answers pile up: whatever a client sends or fails to read, memory stays flat.
 //
 // The connection is kept after a request, unless
-// - IsLastRequest finds a reason when the head of the answer is sent, which tells the client;
-// - the answer fails in its middle, or whoever gives it closes: after a log-out, and with some
+// - the client asks to close it, the daemon ends or has a new configuration (Retire), or the rest
+// of
+//   a refused body would have to be read. IsLastRequest asks for these when the head of the answer
+//   is sent, which tells the client;
+// - the answer fails in its middle, or closes the connection itself: after a log-out, and with some
 //   errors (AfterError::Close);
 // - the client ends its side, or is idle for too long (HttpsClientSession::GetIdleLimit).
 class HttpProcessor : public virtual IResponseSink, private IHttpConnectionSink {
@@ -103,7 +106,7 @@ class HttpProcessor : public virtual IResponseSink, private IHttpConnectionSink 
   bool NeedsInput() const;
   bool IsRequestUnderWay() const;
   bool IsLastRequest() const;
-  bool IsRestUnread() const;  // of the request's body
+  bool IsRestUnread() const;  // of the request's body; then the connection closes
 
   void Touch();
   void LogRequestLine();

@@ -23,13 +23,12 @@ static bool CheckVersion(std::string_view version, IReportingSink& sink) {
   const auto [before, after] = Str::Cut(numbers, '.');
   const auto major = ReadVersionNumber(before), minor = ReadVersionNumber(after.value_or(""));
   if (major && minor && *major != 1) {
-    sink.LogSendErrorResponse(MakeMessage(msg::HttpVersionUnsupported, numbers),
-                              "HTTP Version Not Supported", AfterError::Close);
+    sink.LogAndSendError(MakeMessage(msg::HttpVersionUnsupported, numbers),
+                         "HTTP Version Not Supported", AfterError::Close);
     return false;
   }
   if (major && minor && *minor != 0) return true;
-  sink.LogSendErrorResponse(MakeMessage(msg::HttpVersionRequired), kMalformedTitle,
-                            AfterError::Close);
+  sink.LogAndSendError(MakeMessage(msg::HttpVersionRequired), kMalformedTitle, AfterError::Close);
   return false;
 }
 
@@ -45,15 +44,14 @@ std::optional<RequestLine> RequestLine::Parse(std::string_view line, IReportingS
   const std::string_view target = TakeToken(line);
   const std::string_view version = TakeToken(line);
   if (!isOneLine || version.empty() || !TakeToken(line).empty()) {
-    sink.LogSendErrorResponse(MakeMessage(msg::RequestLineMalformed), kMalformedTitle,
-                              AfterError::Close);
+    sink.LogAndSendError(MakeMessage(msg::RequestLineMalformed), kMalformedTitle,
+                         AfterError::Close);
     return {};
   }
   if (!CheckVersion(version, sink)) return {};
   auto parts = SplitRequestTarget(target);
   if (!parts || (parts->endsAtHash && !IsReading(method))) {
-    sink.LogSendErrorResponse(MakeMessage(msg::AddressNotEncoded), kMalformedTitle,
-                              AfterError::Close);
+    sink.LogAndSendError(MakeMessage(msg::AddressNotEncoded), kMalformedTitle, AfterError::Close);
     return {};
   }
   return RequestLine{std::string(method), std::move(*parts)};

@@ -23,8 +23,8 @@ void WebLoginAction::SendValues(const std::vector<XmlValue>& values) {
 
 void LoginAction::ProcessData(HttpData&) {
   if (login_.CheckUser()) {
-    return sink_.LogSendErrorResponse(MakeMessage(msg::AlreadyAuthenticated),
-                                      "Unexpected Authentication");
+    return sink_.LogAndSendError(MakeMessage(msg::AlreadyAuthenticated),
+                                 "Unexpected Authentication");
   }
   const std::string* const name = RequireField(fields_, "username", msg::FormUserNameMissing);
   if (!name) return;

@@ -124,7 +124,7 @@ MultipartFormDataProcessor::Step MultipartFormDataProcessor::WaitForMore(const H
 
 MultipartFormDataProcessor::Step MultipartFormDataProcessor::ReportMalformed(uint32_t cause) {
   state_ = State::Malformed;
-  sink_.LogSendErrorResponse(MakeMessage(msg::MultipartMalformed, VReportMessageParams(cause)),
-                             "Malformed Protocol Request");
+  sink_.LogAndSendError(MakeMessage(msg::MultipartMalformed, VReportMessageParams(cause)),
+                        "Malformed Protocol Request");
   return {Kind::Wait};
 }

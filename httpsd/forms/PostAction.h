@@ -18,8 +18,8 @@ class PostAction : public RequestProcessor {
   PostAction(IRequestProcessorSink& sink, const char* name) : RequestProcessor(sink), name_(name) {}
 
   void ReportMalformedRequest(const IReportMessageParams& cause) {
-    sink_.LogSendErrorResponse(MakeMessage(msg::PostActionMalformed, name_, cause),
-                               "Malformed Protocol Request");
+    sink_.LogAndSendError(MakeMessage(msg::PostActionMalformed, name_, cause),
+                          "Malformed Protocol Request");
   }
 
   // Null: the client has got the message.

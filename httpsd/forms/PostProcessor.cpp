@@ -30,7 +30,7 @@ void PostProcessor::End() {
 // another port of this one.
 void PostProcessor::ProcessData(HttpData& data) {
   if (sink_.GetRequestHeaders().IsFromOtherSite()) {
-    return sink_.LogSendErrorResponse(MakeMessage(msg::PostFromOtherSite), "Forbidden");
+    return sink_.LogAndSendError(MakeMessage(msg::PostFromOtherSite), "Forbidden");
   }
   if (!action_) ChooseAction(data);
   if (action_) action_->Process(path_, data);
@@ -81,6 +81,6 @@ void PostProcessor::RefuseAsMalformed(const IReportMessageParams& cause) {
 void PostProcessor::Refuse(const VReportMessageParams& message, const char* title) {
   sink_.ValidateAuthorization(
       [self = VUnknownPointer<PostProcessor>::Retain(this), message, title](bool isAuthorized) {
-        if (isAuthorized) self->sink_.LogSendErrorResponse(message, title);
+        if (isAuthorized) self->sink_.LogAndSendError(message, title);
       });
 }

@@ -63,8 +63,8 @@ void UploadAction::BeginPart() {
 
 void UploadAction::ReadText(HttpData& data, size_t length) {
   if (text_.size() + length > kLargestText) {
-    return sink_.LogSendErrorResponse(MakeMessage(msg::RequestBodyTooLarge),
-                                      "Malformed Protocol Request", AfterError::Close);
+    return sink_.LogAndSendError(MakeMessage(msg::RequestBodyTooLarge),
+                                 "Malformed Protocol Request", AfterError::Close);
   }
   text_.append(data.Peek().substr(0, length));
   data.Skip(length);
@@ -72,8 +72,7 @@ void UploadAction::ReadText(HttpData& data, size_t length) {
 
 void UploadAction::EndPart() {
   if (part_ == Part::Request && !Str::EqualsNoCase(text_, "upload")) {
-    sink_.LogSendErrorResponse(MakeMessage(msg::PostUnsupported, text_),
-                               "Unsupported POST request");
+    sink_.LogAndSendError(MakeMessage(msg::PostUnsupported, text_), "Unsupported POST request");
   } else if (part_ == Part::TargetDirectory) {
     if (HasNul(text_)) {
       return ReportMalformedRequest(MakeMessage(msg::PartMalformed, parser_.GetPartName()));

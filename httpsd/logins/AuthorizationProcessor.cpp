@@ -123,7 +123,7 @@ void AuthorizationProcessor::LogIn(const std::string& userName, const VString& p
     const uint32_t error =
         isLoggedIn ? tokens_.IssueToken(session_, outlivesConnections, passwordToken) : 0;
     isLoggedOn_ = isLoggedIn && error == 0;
-    if (error != 0) sink_.LogSendErrorResponse(MakeMessage(error), "Login Unavailable");
+    if (error != 0) sink_.LogAndSendError(MakeMessage(error), "Login Unavailable");
     if (!isLoggedOn_) LogOff();
     done(isLoggedOn_);
   };

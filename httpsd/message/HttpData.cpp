@@ -105,7 +105,7 @@ std::optional<std::string> HttpData::ReadRequestLine() {
 bool HttpData::Refuse(const IReportMessageParams& message, std::string_view title) {
   state_ = State::Malformed;
   begin_ = bodyEnd_;
-  owner_.LogSendErrorResponse(message, title, AfterError::Close);
+  owner_.LogAndSendError(message, title, AfterError::Close);
   return false;
 }
 
@@ -120,8 +120,8 @@ bool HttpData::PrepareBody() {
 
   const std::string* const coding = headers_.Find("Content-Encoding");
   if (!coding || Str::EqualsNoCase(*coding, "identity")) return true;
-  owner_.LogSendErrorResponse(MakeMessage(msg::ContentEncodingUnsupported, *coding),
-                              "Unsupported Content-Encoding");
+  owner_.LogAndSendError(MakeMessage(msg::ContentEncodingUnsupported, *coding),
+                         "Unsupported Content-Encoding");
   return false;
 }
 

@@ -35,7 +35,7 @@ size_t HttpHeaders::Read(std::string_view input) {
 
 void HttpHeaders::Refuse(const IReportMessageParams& message) {
   state_ = State::Malformed;
-  owner_.LogSendErrorResponse(message, kMalformedTitle, AfterError::Close);
+  owner_.LogAndSendError(message, kMalformedTitle, AfterError::Close);
 }
 
 // A malformed line may hold credentials, which must not be logged.
@@ -96,13 +96,13 @@ static bool AcceptsPlainContent(std::string_view codings) {
 
 void HttpHeaders::Validate() {
   if (!Find("Host")) {
-    return owner_.LogSendErrorResponse(MakeMessage(msg::HostHeaderMissing), "Host Header Required",
-                                       AfterError::Close);
+    return owner_.LogAndSendError(MakeMessage(msg::HostHeaderMissing), "Host Header Required",
+                                  AfterError::Close);
   }
   const std::string* const codings = Find("Accept-Encoding");
   if (codings && !AcceptsPlainContent(*codings)) {
-    owner_.LogSendErrorResponse(MakeMessage(msg::NoAcceptableCoding, *codings),
-                                "No Acceptable Content Codings");
+    owner_.LogAndSendError(MakeMessage(msg::NoAcceptableCoding, *codings),
+                           "No Acceptable Content Codings");
   }
 }
 

@@ -31,8 +31,8 @@ void IReportingSink::SendError(const IReportMessageParams& message, std::string_
   SendErrorResponse(ErrorResponse(message, title, after));
 }
 
-void IReportingSink::LogSendErrorResponse(const IReportMessageParams& message,
-                                          std::string_view title, AfterError after) {
+void IReportingSink::LogAndSendError(const IReportMessageParams& message, std::string_view title,
+                                     AfterError after) {
   Log(topic::kHttps, msg::HttpError, message);
   SendError(message, title, after);
 }

@@ -62,8 +62,8 @@ class IReportingSink : public IErrorResponseSink {
   // The HTTP status is what LookupStatus has for the message.
   void SendError(const IReportMessageParams& message, std::string_view title,
                  AfterError after = AfterError::KeepOpen);
-  void LogSendErrorResponse(const IReportMessageParams& message, std::string_view title,
-                            AfterError after = AfterError::KeepOpen);
+  void LogAndSendError(const IReportMessageParams& message, std::string_view title,
+                       AfterError after = AfterError::KeepOpen);
 
   // From debug level 5, without credentials.
   bool TracesHeaders() const { return GetDebugLevel() >= 5; }

@@ -14,8 +14,8 @@ bool CopyMoveProcessor::ReadHeaders() {
   const HttpHeaders& headers = sink_.GetRequestHeaders();
   const std::string* const destination = headers.Find("Destination");
   if (!destination || destination->empty()) {
-    sink_.LogSendErrorResponse(MakeMessage(msg::DestinationMissing, words_.method),
-                               "No Destination", AfterError::Close);
+    sink_.LogAndSendError(MakeMessage(msg::DestinationMissing, words_.method), "No Destination",
+                          AfterError::Close);
     return false;
   }
   const auto target = SplitRequestTarget(*destination);

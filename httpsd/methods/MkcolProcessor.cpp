@@ -8,8 +8,7 @@
 
 void MkcolProcessor::ProcessData(HttpData& data) {
   if (body_ == Body::Refused && data.HasBody()) {
-    return sink_.LogSendErrorResponse(MakeMessage(msg::MkcolHasBody),
-                                      "Unsupported MKCOL request body.");
+    return sink_.LogAndSendError(MakeMessage(msg::MkcolHasBody), "Unsupported MKCOL request body.");
   }
   if (!CheckConditions()) return;
   const Status status =

@@ -19,12 +19,12 @@ void PropertyProcessor::ProcessData(HttpData& data) {
 }
 
 void PropertyProcessor::RefuseMalformed(uint32_t messageId) {
-  sink_.LogSendErrorResponse(MakeMessage(messageId, method_),
-                             "The " + method_ + " request was malformed.");
+  sink_.LogAndSendError(MakeMessage(messageId, method_),
+                        "The " + method_ + " request was malformed.");
 }
 
 void PropertyProcessor::RefuseTooMany() {
-  sink_.LogSendErrorResponse(MakeMessage(msg::MultiStatusTooLarge, method_), method_ + " failure");
+  sink_.LogAndSendError(MakeMessage(msg::MultiStatusTooLarge, method_), method_ + " failure");
 }
 
 Status PropertyProcessor::SendMultiStatus() {

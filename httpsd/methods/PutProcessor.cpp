@@ -47,7 +47,7 @@ bool PutProcessor::Open() {
 void PutProcessor::RefuseHeader(const IReportMessageParams& message, std::string_view title,
                                 AfterError after) {
   GetFiles().FireFileTrigger(true, VString(path_), message.GetMessageId());
-  sink_.LogSendErrorResponse(message, title, after);
+  sink_.LogAndSendError(message, title, after);
 }
 
 void PutProcessor::Fail(uint32_t messageForLog, const Status& status) {

@@ -37,7 +37,7 @@ bool RequestProcessor::IsPathValid(std::string_view path) const {
 
 bool RequestProcessor::CheckPath(const std::string& path) {
   if (IsPathValid(path)) return true;
-  sink_.LogSendErrorResponse(MakeMessage(msg::RequestPathInvalid), "Malformed Protocol Request");
+  sink_.LogAndSendError(MakeMessage(msg::RequestPathInvalid), "Malformed Protocol Request");
   return false;
 }
 
@@ -126,7 +126,7 @@ bool RequestProcessor::CheckConditions() {
 }
 
 void RequestProcessor::RefuseCondition() {
-  sink_.LogSendErrorResponse(MakeMessage(msg::ConditionNotMet), "Precondition Failed");
+  sink_.LogAndSendError(MakeMessage(msg::ConditionNotMet), "Precondition Failed");
 }
 
 // ---- The file that a request writes. ----
