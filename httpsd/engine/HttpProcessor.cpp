@@ -49,7 +49,7 @@ void HttpProcessor::OnReceived(const IBuffer& buffer) {
   const bool isUsersBody = phase_ == Phase::Response && IsLoggedOn();
   if (isUsersBody || !IsRequestUnderWay() || trickledBytes_ >= kBytesOfProgress) Touch();
   Trace("RECV", buffer);
-  data_.AddData(buffer);
+  data_.AddRead(buffer.GetDataLength());
   hasNewInput_ = true;
   ProcessLoop();
 }

@@ -62,17 +62,8 @@ VUnknownPointer<IBuffer> HttpData::GetReadBuffer() {
   return room;
 }
 
-void HttpData::AddData(const IBuffer& buffer) {
-  AddData({static_cast<const char*>(buffer.GetData()), buffer.GetDataLength()});
-}
-
-void HttpData::AddData(std::string_view bytes) {
-  if (bytes.empty()) return;
-  if (bytes.data() != GetStorage() + end_) {
-    MakeRoom(bytes.size());
-    memcpy(GetStorage() + end_, bytes.data(), bytes.size());
-  }
-  end_ += bytes.size();
+void HttpData::AddRead(size_t count) {
+  end_ += count;
   dirtyEnd_ = std::max(dirtyEnd_, end_);
   Decode();
 }

@@ -16,8 +16,7 @@ class HttpData {
   // ---- From the socket. ----
   // Room for the next read, of which there is one at a time. Views from Peek end here.
   VUnknownPointer<IBuffer> GetReadBuffer();
-  void AddData(const IBuffer& buffer);  // that one; the bytes of any other are copied
-  void AddData(std::string_view bytes);
+  void AddRead(size_t count);  // so many bytes have come into it
   size_t GetBufferedCount() const { return bodyEnd_ - begin_ + end_ - undecoded_; }
 
   // ---- To readers. ----

@@ -28,8 +28,11 @@ static std::pair<std::string, bool> Parse(std::string_view body, size_t piece) {
     } else if (kind == Kind::PartEnds) {
       found += "</>";
     } else if (!body.empty()) {
-      data.AddData(body.substr(0, piece));
-      body.remove_prefix(std::min(piece, body.size()));
+      const auto buffer = data.GetReadBuffer();
+      const size_t count =
+          body.copy(static_cast<char*>(buffer->GetData()), std::min(piece, buffer->GetCapacity()));
+      body.remove_prefix(count);
+      data.AddRead(count);
     } else {
       if (sink.Read("").empty()) abort();  // the client would wait for an answer for ever
       return {found, false};

@@ -15,9 +15,8 @@ class RequestReader : public IReportingSink {
       const auto buffer = data_.GetReadBuffer();
       const size_t count =
           input.copy(static_cast<char*>(buffer->GetData()), std::min(piece, buffer->GetCapacity()));
-      buffer->SetDataLength(count);
       input.remove_prefix(count);
-      data_.AddData(*buffer);
+      data_.AddRead(count);
       while (ReadRequest()) {
       }
     }
