@@ -88,7 +88,7 @@ void HttpFileProcessor::ValidateAuthorization(Done done) {
                                        HoldUntil(std::move(done)));
 }
 
-void HttpFileProcessor::Authorize(Done done) {
+void HttpFileProcessor::ValidateQuietly(Done done) {
   authorization_.ValidateAuthorization(AuthorizationProcessor::Refusal::Quiet,
                                        HoldUntil(std::move(done)));
 }

@@ -41,8 +41,7 @@ class HttpFileProcessor final : public HttpProcessor,
   AnonymousFileSystem& GetAnonymousFileSystem() override { return anonymousFiles_; }
 
   // IWebLogin
-  bool CheckUser() const override { return IsRequestLoggedOn(); }
-  void Authorize(Done done) override;
+  void ValidateQuietly(Done done) override;
   void Login(const std::string& userName, const VString& password, Done done) override;
   void Logout() override { authorization_.Logout(); }
   const std::string& GetToken() const override { return tokens_.GetToken(); }

@@ -22,7 +22,7 @@ void WebLoginAction::SendValues(const std::vector<XmlValue>& values) {
 }
 
 void LoginAction::ProcessData(HttpData&) {
-  if (login_.CheckUser()) {
+  if (login_.IsRequestLoggedOn()) {
     return sink_.LogAndSendError(MakeMessage(msg::AlreadyAuthenticated),
                                  "Unexpected Authentication");
   }
@@ -66,7 +66,7 @@ void LogoutAction::ProcessData(HttpData&) {
 }
 
 void AuthInfoAction::ProcessData(HttpData&) {
-  login_.Authorize([self = VUnknownPointer<AuthInfoAction>::Retain(this)](bool isKnown) {
+  login_.ValidateQuietly([self = VUnknownPointer<AuthInfoAction>::Retain(this)](bool isKnown) {
     if (!self->HasEnded()) self->Answer(isKnown);
   });
 }

@@ -17,20 +17,21 @@ void AuthorizationProcessor::LogOffIfTokenEnded() {
 }
 
 void AuthorizationProcessor::ParseAuthorization(const HttpHeaders& headers) {
-  request_ = Credentials::Parse(headers);
-  if (request_.scheme == AuthorizationScheme::Basic) {
-    request_.token = tokens_.GetPasswordToken(request_.userName, request_.password, session_);
+  credentials_ = Credentials::Parse(headers);
+  if (credentials_.scheme == AuthorizationScheme::Basic) {
+    credentials_.token =
+        tokens_.GetPasswordToken(credentials_.userName, credentials_.password, session_);
   }
   LogOffIfTokenEnded();
-  if (request_.error == 0) return;
+  if (credentials_.error == 0) return;
   verdict_ = false;
-  sink_.Log(topic::kAuthentication, request_.error, request_.errorText);
+  sink_.Log(topic::kAuthentication, credentials_.error, credentials_.errorText);
   RefusePassword();
 }
 
 void AuthorizationProcessor::ResetForRequest() {
   tokens_.EndRequest();
-  request_ = {};
+  credentials_ = {};
   verdict_.reset();
 }
 
@@ -42,7 +43,7 @@ void AuthorizationProcessor::ValidateAuthorization(Refusal refusal, Done done) {
     verdict_ = isAuthorized;
     done(isAuthorized);
   };
-  switch (request_.scheme) {
+  switch (credentials_.scheme) {
     case AuthorizationScheme::Basic:
       return AuthorizeByPassword(std::move(decide));
     case AuthorizationScheme::Token:
@@ -61,16 +62,16 @@ void AuthorizationProcessor::ValidateAuthorization(Refusal refusal, Done done) {
 }
 
 bool AuthorizationProcessor::IsRequestLoggedOn() const {
-  return isLoggedOn_ && request_.token == tokens_.GetToken();
+  return isLoggedOn_ && credentials_.token == tokens_.GetToken();
 }
 
 void AuthorizationProcessor::AuthorizeByPassword(Done done) {
   if (IsRequestLoggedOn()) return done(true);
   if (isLoggedOn_) LogOff(Leaving::ForAnotherLogin);
   const auto logIn = [this, done] {
-    LogIn(request_.userName, request_.password, /*getsCookie=*/false, done);
+    LogIn(credentials_.userName, credentials_.password, credentials_.token, done);
   };
-  if (!tokens_.TakeToken(request_.token, session_)) return logIn();
+  if (!tokens_.TakeToken(credentials_.token, session_)) return logIn();
   Adopt([logIn, done](Adoption adoption) {
     if (adoption == Adoption::Refused) return logIn();  // the account may have a new password
     done(adoption == Adoption::LoggedOn);
@@ -80,7 +81,7 @@ void AuthorizationProcessor::AuthorizeByPassword(Done done) {
 void AuthorizationProcessor::AuthorizeByToken(Refusal refusal, Done done) {
   if (IsRequestLoggedOn()) return done(true);
   if (isLoggedOn_) LogOff(Leaving::ForAnotherLogin);
-  if (const std::optional<TokenEnd> reason = tokens_.ValidateToken(request_.token, session_)) {
+  if (const std::optional<TokenEnd> reason = tokens_.ValidateToken(credentials_.token, session_)) {
     RefuseToken(refusal, GetTokenEndTexts(*reason).refusal, *reason);
     return done(false);
   }
@@ -101,8 +102,8 @@ void AuthorizationProcessor::Adopt(std::function<void(Adoption)> done) {
 // A connection that is logged on with another token stays so: the page soon sends a request that is
 // worth the change.
 bool AuthorizationProcessor::IsTokenInvalid() {
-  if (request_.scheme != AuthorizationScheme::Token || isLoggedOn_) return false;
-  const bool isRefused = tokens_.ValidateToken(request_.token, session_).has_value();
+  if (credentials_.scheme != AuthorizationScheme::Token || isLoggedOn_) return false;
+  const bool isRefused = tokens_.ValidateToken(credentials_.token, session_).has_value();
   tokens_.RemoveConnection();
   return isRefused;
 }
@@ -111,15 +112,16 @@ bool AuthorizationProcessor::IsTokenInvalid() {
 
 void AuthorizationProcessor::Login(const std::string& userName, const VString& password,
                                    Done done) {
-  LogIn(userName, password, /*getsCookie=*/true, std::move(done));
+  LogIn(userName, password, /*passwordToken=*/"", std::move(done));
 }
 
+// Without a token for the password, the client gets a new one as a cookie, which a browser keeps
+// between its connections.
 void AuthorizationProcessor::LogIn(const std::string& userName, const VString& password,
-                                   bool getsCookie, Done done) {
+                                   const std::string& passwordToken, Done done) {
   if (isLoggedOn_) LogOff(Leaving::ForAnotherLogin);
-  const auto begin = [this, getsCookie, done = std::move(done)](bool isLoggedIn) {
-    const bool outlivesConnections = getsCookie && sink_.IsBrowser();
-    const std::string passwordToken = getsCookie ? "" : request_.token;
+  const auto begin = [this, passwordToken, done = std::move(done)](bool isLoggedIn) {
+    const bool outlivesConnections = passwordToken.empty() && sink_.IsBrowser();
     const uint32_t error =
         isLoggedIn ? tokens_.IssueToken(session_, outlivesConnections, passwordToken) : 0;
     isLoggedOn_ = isLoggedIn && error == 0;
@@ -132,7 +134,7 @@ void AuthorizationProcessor::LogIn(const std::string& userName, const VString& p
 
 void AuthorizationProcessor::Logout() {
   const bool isOwn = IsRequestLoggedOn();
-  tokens_.EndToken(isOwn ? tokens_.GetToken() : request_.token, TokenEnd::Logout, session_);
+  tokens_.EndToken(isOwn ? tokens_.GetToken() : credentials_.token, TokenEnd::Logout, session_);
   if (isOwn) LogOff();
 }
 
@@ -158,8 +160,8 @@ void AuthorizationProcessor::RefuseToken(Refusal refusal, uint32_t cause, TokenE
   const TokenEndTexts& texts = GetTokenEndTexts(reason);
   ErrorResponse response =
       ErrorResponse::AuthFailure(sink_, texts.status, MakeMessage(texts.answer), AfterError::Close);
-  if (request_.scheme == AuthorizationScheme::Token) {
-    response.AddHeader(HttpPacket::Group::Response, "Set-Cookie", request_.removal);
+  if (credentials_.scheme == AuthorizationScheme::Token) {
+    response.AddHeader(HttpPacket::Group::Response, "Set-Cookie", credentials_.removal);
   }
   sink_.SendErrorResponse(response);
 }

@@ -61,7 +61,8 @@ class AuthorizationProcessor {
 
   void LogOffIfTokenEnded();
   void AuthorizeByPassword(Done done);
-  void LogIn(const std::string& userName, const VString& password, bool getsCookie, Done done);
+  void LogIn(const std::string& userName, const VString& password, const std::string& passwordToken,
+             Done done);
   void AuthorizeByToken(Refusal refusal, Done done);
   void Adopt(std::function<void(Adoption)> done);  // the log-in that `tokens_` has joined
   void RefuseAnonymous(Refusal refusal);
@@ -72,7 +73,7 @@ class AuthorizationProcessor {
   IClientSession& session_;
   TokenManager& tokens_;
 
-  Credentials request_;
+  Credentials credentials_;  // of the request
   std::optional<bool> verdict_;
   bool isLoggedOn_ = false;
 };
