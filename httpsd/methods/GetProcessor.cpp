@@ -24,21 +24,26 @@ bool GetProcessor::HasCredentials() const {
          !headers.GetCookies()[headers.GetTokenCookieName()].empty();
 }
 
-bool GetProcessor::NeedsAuthorization(const std::string& path) {
-  const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
+// What answers without a log-in.
+std::optional<std::string> GetProcessor::FindPage(const std::string& path) const {
+  // robots.txt is for search engines, which have no log-in. A program of a user, such as wget,
+  // would obey it and copy nothing.
   if (Str::EqualsNoCase(path, "/robots.txt")) {
-    // robots.txt is for search engines, which have no log-in. A program of a user, such as wget,
-    // would obey it and copy nothing.
-    if (!HasCredentials()) page_ = "/.config/robots.txt";
-  } else if (WantsPage() && path == "/") {
-    page_ = AnonymousFileSystem::kIndexPage;
-  } else if (WantsPage() && path == "/favicon.ico") {
-    page_ = "/.config/favicon.ico";
-  } else if (WantsPage() && Str::EqualsNoCase(path, "/speed-test")) {
-    page_ = kSpeedTestPage;
-  } else if (pages.IsAnonymousPath(path, WantsPage()) && (pages.Has(path) || !HasCredentials())) {
-    page_ = path;  // anything else there is the user's own, such as a home's ".config/app"
+    return HasCredentials() ? std::nullopt : std::optional("/.config/robots.txt");
   }
+  if (WantsPage()) {
+    if (path == "/") return AnonymousFileSystem::kIndexPage;
+    if (path == "/favicon.ico") return "/.config/favicon.ico";
+    if (Str::EqualsNoCase(path, "/speed-test")) return kSpeedTestPage;
+  }
+  const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
+  if (!pages.IsAnonymousPath(path, WantsPage())) return {};
+  // Else it is the user's own, such as a home's ".config/app".
+  return pages.Has(path) || !HasCredentials() ? std::optional(path) : std::nullopt;
+}
+
+bool GetProcessor::NeedsAuthorization(const std::string& path) {
+  page_ = FindPage(path);
   return !page_;
 }
 

@@ -20,6 +20,7 @@ class GetProcessor final : public RequestProcessor {
   bool NeedsAuthorization(const std::string& path) override;
   void ProcessData(HttpData& data) override;
   bool IsHead() const { return !sink_.IsBodyAllowed(); }
+  std::optional<std::string> FindPage(const std::string& path) const;
   bool WantsPage() const;
   bool HasCredentials() const;  // whether the client has sent any, right or wrong
   bool OpenPage();              // false after a refusal was sent; so does ChooseRange
