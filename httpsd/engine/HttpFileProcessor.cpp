@@ -31,7 +31,7 @@ void HttpFileProcessor::OnRequestHead() {
   if (IsLoggedOn() && !session_.GetClientSession().GetUser()->IsStillAdmitted()) {
     authorization_.LogOff();
   }
-  authorization_.ParseAuthorization(GetHeaders());
+  authorization_.ParseAuthorization(GetRequestHeaders());
 }
 
 bool HttpFileProcessor::OnRequest(const RequestLine& request, HttpData& data) {
@@ -57,7 +57,7 @@ void HttpFileProcessor::OnResponseComplete() {
 // logged for debugging only. For other clients "/" is a folder, and stays in the log. Until the
 // headers are complete, the client counts as a browser.
 void HttpFileProcessor::AdjustLogEvent(VLogEvent& event) const {
-  if (GetHeaders().IsComplete() && !IsBrowser()) return;
+  if (GetRequestHeaders().IsComplete() && !IsBrowser()) return;
   const auto& [method, target] = GetRequest();
   if (event.GetTopic() == topic::kHttps && method == "GET" && target.query != "data" &&
       AnonymousFileSystem::IsConfigPath(target.path)) {

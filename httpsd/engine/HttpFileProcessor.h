@@ -33,8 +33,6 @@ class HttpFileProcessor final : public HttpProcessor,
   bool IsRequestLoggedOn() const override { return authorization_.IsRequestLoggedOn(); }
 
   // IRequestProcessorSink
-  const HttpHeaders& GetRequestHeaders() const override { return GetHeaders(); }
-  const std::string& GetRequestQuery() const override { return GetRequest().target.query; }
   void ValidateAuthorization(Done done) override;
   bool IsTokenInvalid() override { return authorization_.IsTokenInvalid(); }
   VirtualFileSystem& GetVirtualFileSystem() override;

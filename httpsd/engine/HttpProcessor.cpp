@@ -239,8 +239,7 @@ void HttpProcessor::SendBuffer(IBuffer* buffer) {
 }
 
 bool HttpProcessor::CanSend() const {
-  return connection_->IsOpen() &&
-         connection_->GetWritesInFlight() < IRequestProcessorSink::kMostWritesInFlight;
+  return connection_->IsOpen() && connection_->GetWritesInFlight() < kMostWritesInFlight;
 }
 
 void HttpProcessor::CompleteResponse() {

@@ -4,7 +4,7 @@
 #include "httpsd/engine/IHttpProcessorSink.h"
 #include "httpsd/engine/RequestLine.h"
 #include "httpsd/message/HttpData.h"
-#include "httpsd/methods/IRequestProcessorSink.h"
+#include "httpsd/methods/IHttpExchange.h"
 
 // The requests of one HTTP/1.1 connection, one after the other: line, headers, the answer, and the
 // rest of the body. A derived class gives the answers.
@@ -20,7 +20,7 @@
 // - the answer fails in its middle, or closes the connection itself: after a log-out, and with some
 //   errors (AfterError::Close);
 // - the client ends its side, or is idle for too long (HttpsClientSession::GetIdleLimit).
-class HttpProcessor : public virtual IResponseSink, private IHttpConnectionSink {
+class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink {
  public:
   HttpProcessor(IHttpProcessorSink& session, ISocket* socket);
   virtual ~HttpProcessor();
@@ -52,7 +52,9 @@ class HttpProcessor : public virtual IResponseSink, private IHttpConnectionSink 
   void LogReport(const IReportMessageParams& message, int32_t topic) override;
   void SendErrorResponse(const ErrorResponse& response) override;
 
-  // IResponseSink
+  // IHttpExchange
+  const HttpHeaders& GetRequestHeaders() const override { return headers_; }
+  const std::string& GetRequestQuery() const override { return request_.target.query; }
   void SendPacket(HttpPacket packet, std::string_view more = {}) override;
   void SendBuffer(IBuffer* buffer) override;
   bool CanSend() const override;
@@ -77,7 +79,6 @@ class HttpProcessor : public virtual IResponseSink, private IHttpConnectionSink 
 
   // ---- What it uses. ----
   const RequestLine& GetRequest() const { return request_; }
-  const HttpHeaders& GetHeaders() const { return headers_; }
   void UpdateBandwidthLimit(std::function<void()> done) {
     connection_->UpdateBandwidthLimit(std::move(done));
   }
