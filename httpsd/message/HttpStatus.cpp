@@ -90,6 +90,7 @@ static constexpr struct {
     {ENOSPC, kInsufficientStorage},
     {EDQUOT, kInsufficientStorage},
     {msg::HttpVersionUnsupported, {505, "HTTP Version Not Supported"}},
+    {EAGAIN, kTervoxError},  // another program holds a lease on the file
 };
 
 HttpStatus LookupStatus(uint32_t messageId) {

@@ -117,12 +117,7 @@ Status GetProcessor::OpenSpeedTest() {
 }
 
 void GetProcessor::SendOpenFailure(const Status& failure) {
-  const VReportMessageParams& message = failure.GetReport();
-  if (failure.GetId() == EAGAIN) {  // another program holds a lease on the file
-    return sink_.SendErrorResponse(ErrorResponse(http_status::kTervoxError, message,
-                                                 Str::ToUtf8(message.GetSingleLineTextTrimmed())));
-  }
-  ErrorResponse response(message, "The resource you requested was not found.");
+  ErrorResponse response(failure.GetReport(), "The resource you requested was not found.");
   if (failure.GetId() == msg::FileBeingUploaded) {
     response.AddHeader(HttpPacket::Group::Response, "Retry-After", "10");
   }
