@@ -11,7 +11,7 @@
 // files of the user who is logged on. Each log-in begins with a new file system.
 class HttpFileProcessor final : public HttpProcessor,
                                 private IRequestProcessorSink,
-                                private IAuthorizationProcessorOwnerSink,
+                                private IAuthorizationProcessorSink,
                                 private IWebLogin {
  public:
   HttpFileProcessor(IHttpProcessorSink& session, ISocket* socket, TokenManager& tokens);
@@ -46,7 +46,7 @@ class HttpFileProcessor final : public HttpProcessor,
   std::string GetHomeDirectory() const override;
   std::string GetRootDirectory() const override { return files_->IsRestrictedToHome() ? "" : "/"; }
 
-  // IAuthorizationProcessorOwnerSink
+  // IAuthorizationProcessorSink
   void LogInWithPassword(const std::string& userName, const VString& password, Done done) override;
   void AdoptLogin(const SharedLogin& login, std::function<void(Adoption)> done) override;
   void ClearLoggedOn() override;

@@ -8,7 +8,7 @@
 
 // The connection, as its authorization sees it. Completions may run inside the call, or never if
 // the connection ends first.
-class IAuthorizationProcessorOwnerSink {
+class IAuthorizationProcessorSink {
  public:
   // True: the user is logged on, and his files are ready. False: the client has the refusal.
   using Done = std::function<void(bool)>;
@@ -19,19 +19,21 @@ class IAuthorizationProcessorOwnerSink {
   virtual void ClearLoggedOn() = 0;
 
  protected:
-  ~IAuthorizationProcessorOwnerSink() = default;
+  ~IAuthorizationProcessorSink() = default;
 };
 
-// Decides for each request of a connection who asks. A connection is logged on as long as it holds
-// a live token, which serves only the requests that present it. A password stands for a token, too.
-// A request that presents another is judged by that, and the connection goes over to its log-in: a
-// proxy sends the requests of several users over one connection. A log-in by password that is left
-// in this way waits for the next connection that brings the password.
+// Decides for each request which user sends it.
+//
+// A connection is logged on while it holds a live token: that of a cookie, or one that is made from
+// a user's name and password. Only requests that present this token are the user's. When a request
+// presents another, the connection changes to the log-in of that token, as a proxy sends the
+// requests of several users over one connection. A log-in by password that is left so waits for the
+// next connection that brings the password.
 class AuthorizationProcessor {
  public:
-  using Done = IAuthorizationProcessorOwnerSink::Done;
+  using Done = IAuthorizationProcessorSink::Done;
 
-  AuthorizationProcessor(IAuthorizationProcessorOwnerSink& owner, IReportingSink& sink,
+  AuthorizationProcessor(IAuthorizationProcessorSink& owner, IReportingSink& sink,
                          IClientSession& session, TokenManager& tokens)
       : owner_(owner), sink_(sink), session_(session), tokens_(tokens) {}
 
@@ -57,7 +59,7 @@ class AuthorizationProcessor {
                       const IReportMessageParams& message = MakeMessage(msg::WebPasswordIncorrect));
 
  private:
-  using Adoption = IAuthorizationProcessorOwnerSink::Adoption;
+  using Adoption = IAuthorizationProcessorSink::Adoption;
 
   void LogOffIfTokenEnded();
   void AuthorizeByPassword(Done done);
@@ -68,7 +70,7 @@ class AuthorizationProcessor {
   void RefuseAnonymous(Refusal refusal);
   void RefuseToken(Refusal refusal, uint32_t cause, TokenEnd reason = TokenEnd::Unknown);
 
-  IAuthorizationProcessorOwnerSink& owner_;
+  IAuthorizationProcessorSink& owner_;
   IReportingSink& sink_;
   IClientSession& session_;
   TokenManager& tokens_;

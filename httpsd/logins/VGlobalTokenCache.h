@@ -50,9 +50,9 @@ class VGlobalTokenCache {
   // EndRequest, the other connections get to know the user's umask.
   std::optional<TokenEnd> BeginRequest(const Hold& hold, EndedList& ended);
   void EndRequest(const Hold& hold, std::optional<mode_t> umask = {});
-  // For the process itself, and for the master when the process has ended. A log-in by password
-  // whose connection goes over to another log-in is a proxy's. From then on it waits for the next
-  // connection that needs it, until one logs off.
+  // Called by the process itself, and by the master when the process has ended. A connection that
+  // leaves ForAnotherLogin is a proxy's. If its log-in was by password, it waits from then on for
+  // the next connection that brings the password, until one logs off.
   enum class Leaving { Closed, LoggedOff, ForAnotherLogin };
   void RemoveConnection(pid_t process, EndedList& ended, Leaving why = Leaving::Closed);
 

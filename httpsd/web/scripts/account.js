@@ -16,8 +16,8 @@ async function findLogin() {
   return readValue(xml, "authenticated") === "1" ? readUser(xml) : null;
 }
 
-// The same, but tries again while the server can't be reached, and calls `tell` each time: a log-in
-// form would have the user end the log-in that he has.
+// The same. While the server can't be reached, it tries again and calls `tell` each time: the user
+// may be logged in still, and must not be asked for the password.
 export async function awaitLogin(tell = () => {}) {
   for (;;) {
     try {
