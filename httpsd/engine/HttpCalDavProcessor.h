@@ -2,8 +2,8 @@
 
 #include "httpsd/engine/HttpProcessor.h"
 
-// For an address of the CalDAV kind: one fixed discovery document and one fixed page. Other paths
-// get no answer.
+// For an address of the CalDAV kind, which no configuration gives yet: one fixed discovery document
+// and one fixed page. Other paths get no answer.
 class HttpCalDavProcessor final : public HttpProcessor {
  public:
   using HttpProcessor::HttpProcessor;
