@@ -23,7 +23,7 @@ class GetProcessor final : public RequestProcessor {
   std::optional<std::string> FindPage(const std::string& path) const;
   bool WantsPage() const;
   bool HasCredentials() const;  // whether the client has sent any, right or wrong
-  bool OpenPage();              // false after a refusal was sent; so does ChooseRange
+  bool OpenPage();              // false after a refusal was sent
   void OpenFile();
   Status OpenSpeedTest();
   void SendOpenFailure(const Status& failure);
@@ -33,7 +33,7 @@ class GetProcessor final : public RequestProcessor {
 
   // ---- Files. ----
   void BeginFile();
-  bool ChooseRange();
+  bool ChooseRange();  // the same
   void SendRangeNotSatisfiable();
   HttpPacket CreateFilePacket();
   void ReadWhole(IFileHandle& file);      // if it is small and no range is asked for
