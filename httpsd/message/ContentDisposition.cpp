@@ -66,16 +66,6 @@ std::optional<std::string> ReadPlainValue(HttpHeaderTokenizer& tokens) {
   return std::string(token);
 }
 
-bool HasWholeEscapes(std::string_view text) {
-  for (size_t at = text.find('%'); at != text.npos; at = text.find('%', at + 1)) {
-    const std::string_view digits = text.substr(at + 1, 2);
-    if (digits.size() < 2 || digits.find_first_not_of("0123456789ABCDEFabcdef") != text.npos) {
-      return false;
-    }
-  }
-  return true;
-}
-
 // «UTF-8'en'%E2%82%AC». Empty for one that has this form, but no meaning.
 std::optional<std::string> ReadExtendedValue(HttpHeaderTokenizer& tokens) {
   const std::string_view characterSet = tokens.ReadRun(kCharsetMarks);

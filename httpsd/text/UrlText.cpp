@@ -56,9 +56,9 @@ static std::string_view RemoveOrigin(std::string_view path) {
   return path;
 }
 
-static bool IsEncoded(std::string_view path) {
-  for (size_t i = path.find('%'); i != path.npos; i = path.find('%', i + 3)) {
-    const std::string_view digits = path.substr(i + 1, 2);
+bool HasWholeEscapes(std::string_view text) {
+  for (size_t i = text.find('%'); i != text.npos; i = text.find('%', i + 3)) {
+    const std::string_view digits = text.substr(i + 1, 2);
     if (digits.size() < 2 ||
         !std::ranges::all_of(digits, [](char c) { return GetDigitValue(c) < 16; })) {
       return false;
@@ -70,7 +70,7 @@ static bool IsEncoded(std::string_view path) {
 std::optional<RequestTarget> SplitRequestTarget(std::string_view target) {
   const auto [address, fragment] = Str::Cut(target, '#');
   const auto [path, query] = Str::Cut(address, '?');
-  if (!IsEncoded(path)) return {};
+  if (!HasWholeEscapes(path)) return {};
   return RequestTarget{PercentDecode(RemoveOrigin(path)), PercentDecode(query.value_or("")),
                        fragment && !query};
 }

@@ -7,6 +7,7 @@
 // "+" stays as it is, and "%%" is one "%". An escape with other than hexadecimal digits gives a
 // byte from 0xF0 up. The result may hold NUL.
 std::string PercentDecode(std::string_view text);
+bool HasWholeEscapes(std::string_view text);  // each "%" has two hexadecimal digits
 // All but letters, digits and `kept`.
 std::string PercentEncode(std::string_view text, std::string_view kept = "!'()-./_~");
 
