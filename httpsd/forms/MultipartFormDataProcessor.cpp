@@ -125,6 +125,6 @@ MultipartFormDataProcessor::Step MultipartFormDataProcessor::WaitForMore(const H
 MultipartFormDataProcessor::Step MultipartFormDataProcessor::ReportMalformed(uint32_t cause) {
   state_ = State::Malformed;
   sink_.LogAndSendError(MakeMessage(msg::MultipartMalformed, VReportMessageParams(cause)),
-                        "Malformed Protocol Request");
+                        kMalformedTitle);
   return {Kind::Wait};
 }

@@ -18,8 +18,7 @@ class PostAction : public RequestProcessor {
   PostAction(IRequestProcessorSink& sink, const char* name) : RequestProcessor(sink), name_(name) {}
 
   void ReportMalformedRequest(const IReportMessageParams& cause) {
-    sink_.LogAndSendError(MakeMessage(msg::PostActionMalformed, name_, cause),
-                          "Malformed Protocol Request");
+    sink_.LogAndSendError(MakeMessage(msg::PostActionMalformed, name_, cause), kMalformedTitle);
   }
 
   // Null: the client has got the message.

@@ -63,8 +63,8 @@ void UploadAction::BeginPart() {
 
 void UploadAction::ReadText(HttpData& data, size_t length) {
   if (text_.size() + length > kLargestText) {
-    return sink_.LogAndSendError(MakeMessage(msg::RequestBodyTooLarge),
-                                 "Malformed Protocol Request", AfterError::Close);
+    return sink_.LogAndSendError(MakeMessage(msg::RequestBodyTooLarge), kMalformedTitle,
+                                 AfterError::Close);
   }
   text_.append(data.Peek().substr(0, length));
   data.Skip(length);

@@ -37,7 +37,7 @@ bool RequestProcessor::IsPathValid(std::string_view path) const {
 
 bool RequestProcessor::CheckPath(const std::string& path) {
   if (IsPathValid(path)) return true;
-  sink_.LogAndSendError(MakeMessage(msg::RequestPathInvalid), "Malformed Protocol Request");
+  sink_.LogAndSendError(MakeMessage(msg::RequestPathInvalid), kMalformedTitle);
   return false;
 }
 
