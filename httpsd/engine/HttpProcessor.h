@@ -14,9 +14,8 @@
 //
 // The connection is kept after a request, unless
 // - the client asks to close it, the daemon ends or has a new configuration (Retire), or the rest
-// of
-//   a refused body would have to be read. IsLastRequest asks for these when the head of the answer
-//   is sent, which tells the client;
+//   of a refused body would have to be read. IsLastRequest asks for these when the head of the
+//   answer is sent, which tells the client;
 // - the answer fails in its middle, or closes the connection itself: after a log-out, and with some
 //   errors (AfterError::Close);
 // - the client ends its side, or is idle for too long (HttpsClientSession::GetIdleLimit).
