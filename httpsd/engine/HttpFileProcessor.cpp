@@ -16,6 +16,7 @@ HttpFileProcessor::HttpFileProcessor(IHttpProcessorSink& session, ISocket* socke
     : HttpProcessor(session, socket),
       tokens_(tokens),
       authorization_(*this, *this, session.GetClientSession(), tokens) {
+  tokens_.BeginSession(session.GetClientSession());
   const auto config = session.GetClientSession().GetConfig();
   for (const VirtualRoot& root : config->SFTPVirtualDirectories.GetValue()) {
     if (root.protocol != VirtualRoot::Protocol::AnonymousFile) continue;

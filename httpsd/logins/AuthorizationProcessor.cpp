@@ -19,8 +19,7 @@ void AuthorizationProcessor::LogOffIfTokenEnded() {
 void AuthorizationProcessor::ParseAuthorization(const HttpHeaders& headers) {
   credentials_ = Credentials::Parse(headers);
   if (credentials_.scheme == AuthorizationScheme::Basic) {
-    credentials_.token =
-        tokens_.GetPasswordToken(credentials_.userName, credentials_.password, session_);
+    credentials_.token = tokens_.GetPasswordToken(credentials_.userName, credentials_.password);
   }
   LogOffIfTokenEnded();
   if (credentials_.error == 0) return;
@@ -71,7 +70,7 @@ void AuthorizationProcessor::AuthorizeByPassword(Done done) {
   const auto logIn = [this, done] {
     LogIn(credentials_.userName, credentials_.password, credentials_.token, done);
   };
-  if (!tokens_.TakeToken(credentials_.token, session_)) return logIn();
+  if (!tokens_.TakeToken(credentials_.token)) return logIn();
   Adopt([logIn, done](Adoption adoption) {
     if (adoption == Adoption::Refused) return logIn();  // the account may have a new password
     done(adoption == Adoption::LoggedOn);
@@ -81,7 +80,7 @@ void AuthorizationProcessor::AuthorizeByPassword(Done done) {
 void AuthorizationProcessor::AuthorizeByToken(Refusal refusal, Done done) {
   if (IsRequestLoggedOn()) return done(true);
   if (isLoggedOn_) LogOff(Leaving::ForAnotherLogin);
-  if (const std::optional<TokenEnd> reason = tokens_.ValidateToken(credentials_.token, session_)) {
+  if (const std::optional<TokenEnd> reason = tokens_.ValidateToken(credentials_.token)) {
     RefuseToken(refusal, GetTokenEndTexts(*reason).refusal, *reason);
     return done(false);
   }
@@ -99,11 +98,11 @@ void AuthorizationProcessor::Adopt(std::function<void(Adoption)> done) {
   });
 }
 
-// A connection that is logged on with another token stays so: the page soon sends a request that is
-// worth the change.
+// Asked for the browser client's page alone. A connection that is logged on with another token
+// stays so: the page's scripts soon send a request that needs the log-in.
 bool AuthorizationProcessor::IsTokenInvalid() {
   if (credentials_.scheme != AuthorizationScheme::Token || isLoggedOn_) return false;
-  const bool isRefused = tokens_.ValidateToken(credentials_.token, session_).has_value();
+  const bool isRefused = tokens_.ValidateToken(credentials_.token).has_value();
   tokens_.RemoveConnection();
   return isRefused;
 }
@@ -122,8 +121,7 @@ void AuthorizationProcessor::LogIn(const std::string& userName, const VString& p
   if (isLoggedOn_) LogOff(Leaving::ForAnotherLogin);
   const auto begin = [this, passwordToken, done = std::move(done)](bool isLoggedIn) {
     const bool outlivesConnections = passwordToken.empty() && sink_.IsBrowser();
-    const uint32_t error =
-        isLoggedIn ? tokens_.IssueToken(session_, outlivesConnections, passwordToken) : 0;
+    const uint32_t error = isLoggedIn ? tokens_.IssueToken(outlivesConnections, passwordToken) : 0;
     isLoggedOn_ = isLoggedIn && error == 0;
     if (error != 0) sink_.LogAndSendError(MakeMessage(error), "Login Unavailable");
     if (!isLoggedOn_) LogOff();
@@ -134,7 +132,7 @@ void AuthorizationProcessor::LogIn(const std::string& userName, const VString& p
 
 void AuthorizationProcessor::Logout() {
   const bool isOwn = IsRequestLoggedOn();
-  tokens_.EndToken(isOwn ? tokens_.GetToken() : credentials_.token, TokenEnd::Logout, session_);
+  tokens_.EndToken(isOwn ? tokens_.GetToken() : credentials_.token, TokenEnd::Logout);
   if (isOwn) LogOff();
 }
 

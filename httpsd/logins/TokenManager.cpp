@@ -93,9 +93,9 @@ bool TokenManager::Create(IReportMessageParams& error) {
   return false;
 }
 
-std::string TokenManager::GetPasswordToken(const std::string& userName, const VString& password,
-                                           const IClientSession& session) const {
-  VString text(session.GetClientAddressText().c_str(), StringMode::Secure);
+std::string TokenManager::GetPasswordToken(const std::string& userName,
+                                           const VString& password) const {
+  VString text(session_->GetClientAddressText().c_str(), StringMode::Secure);
   text.Append(' ');
   text.Append(userName.c_str());
   text.Append(':');
@@ -104,12 +104,10 @@ std::string TokenManager::GetPasswordToken(const std::string& userName, const VS
       {reinterpret_cast<const uint8_t*>(text.c_str()), size_t(text.GetLength())}, passwordKey_));
 }
 
-uint32_t TokenManager::IssueToken(IClientSession& session, bool outlivesConnections,
-                                  const std::string& passwordToken) {
-  session_ = &session;
+uint32_t TokenManager::IssueToken(bool outlivesConnections, const std::string& passwordToken) {
   const std::string token = passwordToken.empty() ? GenerateToken() : passwordToken;
   if (token.empty()) return msg::RandomSourceFailed;
-  std::optional<SharedLogin> login = DescribeLogin(session, outlivesConnections);
+  std::optional<SharedLogin> login = DescribeLogin(*session_, outlivesConnections);
   if (!login) return ENAMETOOLONG;
   if (!passwordToken.empty()) login->passwordExpiry = login->lastActivity + kPasswordSeconds;
   hold_ = cache_.AddToken(token, *login, getpid(), ended_);
@@ -118,19 +116,16 @@ uint32_t TokenManager::IssueToken(IClientSession& session, bool outlivesConnecti
   return hold_ ? 0 : msg::WebLoginsExhausted;
 }
 
-std::optional<TokenEnd> TokenManager::ValidateToken(const std::string& token,
-                                                    IClientSession& session) {
-  session_ = &session;
+std::optional<TokenEnd> TokenManager::ValidateToken(const std::string& token) {
   TokenEnd reason;
-  hold_ = cache_.JoinToken(token, session.GetClientAddressText(), getpid(), reason, ended_);
+  hold_ = cache_.JoinToken(token, session_->GetClientAddressText(), getpid(), reason, ended_);
   ReportEnded();
   if (!hold_) return reason;
   token_ = token;
   return {};
 }
 
-bool TokenManager::TakeToken(const std::string& passwordToken, IClientSession& session) {
-  session_ = &session;
+bool TokenManager::TakeToken(const std::string& passwordToken) {
   hold_ = cache_.TakeToken(passwordToken, getpid(), ended_);
   if (hold_) token_ = passwordToken;
   ReportEnded();
@@ -156,8 +151,7 @@ void TokenManager::RemoveConnection(Leaving why) {
   token_.clear();
 }
 
-void TokenManager::EndToken(std::string_view token, TokenEnd reason, IClientSession& session) {
-  session_ = &session;
+void TokenManager::EndToken(std::string_view token, TokenEnd reason) {
   cache_.EndToken(token, reason, ended_);
   ReportEnded();
 }

@@ -13,15 +13,17 @@ class TokenManager {
   bool Create(IReportMessageParams& error);  // in the master
   uint32_t NextSessionNumber() { return cache_.NextSessionNumber(); }
 
-  // ---- In a session process, during a request, while it holds no token. ----
-  // For the user who has logged in: `passwordToken`, or else a random one. Returns 0 or the message
-  // of the failure.
-  uint32_t IssueToken(IClientSession& session, bool outlivesConnections,
-                      const std::string& passwordToken = {});
+  // ---- In a session process. ----
+  void BeginSession(IClientSession& session) { session_ = &session; }  // to be called first
+
+  // ---- During a request, while the process holds no token. ----
+  // For the user who has logged in: `passwordToken`, or a random one if that is empty. Returns 0 or
+  // the message of the failure.
+  uint32_t IssueToken(bool outlivesConnections, const std::string& passwordToken);
   // Returns why the token is refused, if it is.
-  std::optional<TokenEnd> ValidateToken(const std::string& token, IClientSession& session);
+  std::optional<TokenEnd> ValidateToken(const std::string& token);
   // Takes over a log-in with the same password that waits for a connection. False if there is none.
-  bool TakeToken(const std::string& passwordToken, IClientSession& session);
+  bool TakeToken(const std::string& passwordToken);
 
   // ---- The token that it holds. ----
   const std::string& GetToken() const { return token_; }  // empty: none
@@ -31,11 +33,10 @@ class TokenManager {
   using Leaving = VGlobalTokenCache::Leaving;
   void RemoveConnection(Leaving why = Leaving::Closed);
 
-  void EndToken(std::string_view token, TokenEnd reason, IClientSession& session);  // any token
+  void EndToken(std::string_view token, TokenEnd reason);  // any token
 
   // The token that stands for this password, from this client's address, until the master ends.
-  std::string GetPasswordToken(const std::string& userName, const VString& password,
-                               const IClientSession& session) const;
+  std::string GetPasswordToken(const std::string& userName, const VString& password) const;
 
   // Tells when the master has ended. The next one has a table of its own.
   MasterWatch& GetMaster() { return master_; }
@@ -56,5 +57,5 @@ class TokenManager {
 
   std::string token_;
   std::optional<VGlobalTokenCache::Hold> hold_;
-  IClientSession* session_ = nullptr;  // of this process; it outlives all calls
+  IClientSession* session_ = nullptr;  // of this process, unless it is the master
 };
