@@ -29,7 +29,7 @@ void HttpsClientSession::Start(void* listenContext, ISocket* socket, IInternetAd
   processor_ = CreateProcessor(entry, socket);
   // This process doesn't know the log-ins of the next daemon, and would have browsers forget them.
   // After a reload, other users may be allowed in.
-  tokens_.GetMaster().Await([this](bool isReload) {
+  tokens_.GetMasterWatch().Await([this](bool isReload) {
     if (processor_) processor_->Retire(/*awaitsFirst=*/isReload);
   });
 }

@@ -53,7 +53,7 @@ static bool ServeAlike(const ListenEntry& one, const ListenEntry& other) {
 // ones have the new configuration.
 void HttpsServerUnix::OnReloaded() {
   WarnOfKeptSockets(ServeAlike);
-  if (tokens_.GetMaster().Begin()) return;
+  if (tokens_.GetMasterWatch().Begin()) return;
   ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(VGetLastError())));
 }
 

@@ -39,7 +39,7 @@ class TokenManager {
   std::string GetPasswordToken(const std::string& userName, const VString& password) const;
 
   // Tells when the master has ended. The next one has a table of its own.
-  MasterWatch& GetMaster() { return master_; }
+  MasterWatch& GetMasterWatch() { return master_; }
 
   // ---- In the master. ----
   void Sweep();
