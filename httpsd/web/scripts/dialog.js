@@ -41,12 +41,12 @@ function show(question, resolve) {
       if (error.endsLogin) dialog.close();
       else if (!dialog.open) dialog.showModal();  // closed meanwhile, but this must be seen
     }
-    dialog.ariaBusy = work = null;
+    dialog.ariaBusy = null;
   }
 
   dialog.onsubmit = (event) => {
     event.preventDefault();
-    work ??= Promise.resolve().then(act);
+    work ??= act().finally(() => (work = null));
   };
   byId("dialog-cancel").onclick = close;
   question.signal.addEventListener("abort", close);

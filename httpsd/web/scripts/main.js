@@ -26,7 +26,8 @@ function beginAnew() {
 }
 
 async function enter({ name, home, top }) {
-  if (name !== (user ??= name)) return beginAnew();
+  user ??= name;
+  if (name !== user) return beginAnew();
   closeLoginForm();
   byId("account").hidden = false;
   // The bare address of the server leads home, unless the user has climbed there.
