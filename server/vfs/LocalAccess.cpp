@@ -126,19 +126,18 @@ int OpenMember(int folder, const char* name, int flags, struct stat& status) {
 HeldFile::HeldFile(const VString& path, Links links, int flags) {
   std::string native;
   if (!ToSystemPath(path, native)) return;
-  descriptor_ =
-      Retry([&] { return GetOpener(links)(native.c_str(), flags | O_PATH | O_CLOEXEC, 0); });
+  const int all = flags | O_PATH | O_CLOEXEC;
+  descriptor_ = Admit(Retry([&] { return Open(native.c_str(), all, 0, links); }), all, status_);
 }
 
 HeldFile::HeldFile(const HeldFile& folder, const std::string& name, int flags) {
   const int all = flags | O_PATH | O_NOFOLLOW | O_CLOEXEC;
-  descriptor_ = Retry([&] { return openat(folder.descriptor_, name.c_str(), all); });
-  struct stat status;
-  descriptor_ = Admit(descriptor_, all, status);
+  const int opened = Retry([&] { return openat(folder.descriptor_, name.c_str(), all); });
+  descriptor_ = Admit(opened, all, status_);
 }
 
 HeldFile::HeldFile(const HeldFile& other)
-    : descriptor_(fcntl(other.descriptor_, F_DUPFD_CLOEXEC, 0)) {}
+    : descriptor_(fcntl(other.descriptor_, F_DUPFD_CLOEXEC, 0)), status_(other.status_) {}
 
 HeldFile::~HeldFile() {
   const int error = VGetLastError();

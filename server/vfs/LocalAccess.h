@@ -36,10 +36,12 @@ class HeldFile {
 
   explicit operator bool() const { return descriptor_ != -1; }
   int GetDescriptor() const { return descriptor_; }
+  const struct stat& GetStatus() const { return status_; }  // as it was when it was opened
   std::string GetPath() const;  // a path to the held file, for calls that take no such descriptor
 
  private:
   int descriptor_ = -1;
+  struct stat status_ = {};
 };
 
 // The last name of an absolute path and the open directory that holds it, for the *at calls.

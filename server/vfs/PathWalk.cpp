@@ -88,10 +88,11 @@ bool PathWalk::FindLink() {
     // Held, so that the owner and the target belong to the same link.
     auto opened = Open(name);
     const HeldFile& file = *opened;
-    if (!file || fstat(file.GetDescriptor(), &link_) != 0) {
+    if (!file) {
       Stop(name, errno);
       return false;
     }
+    link_ = file.GetStatus();
     char target[PATH_MAX];
     const bool isLink = S_ISLNK(link_.st_mode);
     const ssize_t length = isLink ? readlinkat(file.GetDescriptor(), "", target, sizeof target) : 0;

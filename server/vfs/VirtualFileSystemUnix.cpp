@@ -66,11 +66,10 @@ void VirtualFileSystemUnix::MakeDirectoryHandle(
 void VirtualFileSystemUnix::Examine(const VString& path, int flags,
                                     const AttribCompletion& done) const {
   const HeldFile file(path, GetLinkRule(files_), flags);
+  if (!file) return done(Status::FromSystemResult(false), std::nullopt);
   SSH2::SftpAttrib attributes(files_.GetAttributeVersion());
-  const Status status =
-      Status::FromSystemResult(file && attributes.FromFileDescriptor(file.GetDescriptor()));
-  if (!status) return done(status, std::nullopt);
-  done(status, std::move(attributes));
+  attributes.FromStat(file.GetStatus());
+  done({}, std::move(attributes));
 }
 
 void VirtualFileSystemUnix::Stat(const VString& path, uint32_t, AttribCompletion done) {
@@ -104,13 +103,14 @@ void VirtualFileSystemUnix::ReadLink(const VString& path, PathCompletion done) {
 
 void VirtualFileSystemUnix::Realpath(const VString& path, Completion<Canonical> done) {
   const HeldFile file(path, Links::Follow);
-  SSH2::SftpAttrib attributes(files_.GetAttributeVersion());
   std::string native;
   char canonical[PATH_MAX];
-  const Status status = Status::FromSystemResult(
-      file && attributes.FromFileDescriptor(file.GetDescriptor()) && ToSystemPath(path, native) &&
-      Retry([&] { return realpath(native.c_str(), canonical); }));
+  const Status status = Status::FromSystemResult(file && ToSystemPath(path, native) && Retry([&] {
+                                                   return realpath(native.c_str(), canonical);
+                                                 }));
   if (!status) return done(status, std::nullopt);
+  SSH2::SftpAttrib attributes(files_.GetAttributeVersion());
+  attributes.FromStat(file.GetStatus());
   done(status, Canonical{FromSystemPath(canonical), std::move(attributes)});
 }
 
