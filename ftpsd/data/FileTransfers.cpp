@@ -9,14 +9,15 @@
 
 static constexpr size_t kTextBlockSize = 32 * 1024;
 
-static Status OpenFile(VirtualFileSystem& files, const VString& path, OpenRequest request,
-                       FilePointer& file) {
-  request.attributes.SetType(SSH2::SftpFileType::Regular);
+static Status OpenToRead(VirtualFileSystem& files, const VString& path, FilePointer& file,
+                         uint64_t& size) {
   HandlePointer handle;
-  const Status status = file_calls::CreateFile(files, path, request, handle);
+  SSH2::SftpAttrib attributes(kAttributeVersion);
+  const Status status = file_calls::Open(files, path, {.isDownload = true}, handle, attributes);
   if (!status) return status;
   file = dynamic_cast<IFileHandle*>(handle.Get());
-  return file ? Status() : Status(EBADF);
+  size = attributes.size;
+  return file ? Status() : Status(EISDIR);
 }
 
 // Up to the block's capacity. msg::EndOfFile at the end.
@@ -54,7 +55,7 @@ static Status SkipText(IFileHandle& file, uint64_t& position, uint64_t& left) {
 
 Status GetTextSize(VirtualFileSystem& files, const VString& path, uint64_t& size) {
   FilePointer file;
-  Status status = OpenFile(files, path, {.isDownload = true}, file);
+  Status status = OpenToRead(files, path, file, size);
   if (!status) return status;
   uint64_t position = 0, left = UINT64_MAX;
   status = SkipText(*file, position, left);
@@ -66,56 +67,58 @@ Status GetTextSize(VirtualFileSystem& files, const VString& path, uint64_t& size
 // ---- Opening. ----
 
 Status FileTransferBase::Open() {
-  Status status = OpenHandle();
-  if (status) status = FindPosition();
+  const Status status = request_.path.IsEmpty() ? Status(ENOENT) : OpenFile();
   if (status) return status;
   if (file_) CloseUnrecorded(*file_);
   files_.FireFileTrigger(request_.IsUpload(), request_.path, status.GetId());
   return status;
 }
 
-Status FileTransferBase::OpenHandle() {
-  using namespace open_flag;
-  if (request_.path.IsEmpty()) return Status(ENOENT);
-  if (!request_.IsUpload()) {
-    return OpenFile(files_, request_.path, {.isDownload = true}, file_);
-  }
-  const auto open = [this](uint32_t flags) {
-    uint32_t access = file_access::kWriteData;
-    if (request_.isText && request_.offset != 0) access |= file_access::kReadData;  // for SkipText
-    return OpenFile(files_, request_.path, {.flags = flags | kBlockWrite, .access = access}, file_);
-  };
-  if (request_.offset != 0) {
-    const Status status = open(kOpenExisting);
-    return status.GetId() == ENOENT ? Status(msg::FtpOffsetInvalid) : status;
-  }
-  // The system finds the end anew for each write: several clients may append to one log.
-  return open(request_.kind == TransferKind::Appe ? kOpenOrCreate | kAppend : +kCreateTruncate);
-}
-
-Status FileTransferBase::FindPosition() {
-  if (request_.kind == TransferKind::Stor && request_.offset == 0) return {};
-  // By the open file, as the user may have no right to search its folder.
-  SSH2::SftpAttrib attributes(kAttributeVersion);
-  const Status status = file_calls::Stat(*file_, attributes);
-  // A directory opens too, and would fail only after the client was told that data is coming.
-  if (IsDirectory(attributes)) return Status(EISDIR);
-  if (request_.kind == TransferKind::Appe) {
-    position_ = attributes.size;  // for another server that can't append
-    return status;
-  }
-  if (request_.offset == 0) {
-    if (status && !request_.isText) size_ = attributes.size;
-    return {};
-  }
+Status FileTransferBase::GoToOffset(uint64_t fileSize) {
+  Status found;
   if (request_.isText) {
     uint64_t left = request_.offset;
-    const Status found = SkipText(*file_, position_, left);
+    found = SkipText(*file_, position_, left);
     isInLineEnd_ = left > 0;
-    return found.GetId() == msg::EndOfFile ? Status(msg::FtpOffsetInvalid) : found;
+  } else {
+    position_ = request_.offset;
+    if (position_ > fileSize) found = Status(msg::EndOfFile);
   }
-  position_ = request_.offset;
-  return status && position_ > attributes.size ? Status(msg::FtpOffsetInvalid) : status;
+  return found.GetId() == msg::EndOfFile ? Status(msg::FtpOffsetInvalid) : found;
+}
+
+Status Download::OpenFile() {
+  uint64_t size = 0;
+  const Status status = OpenToRead(files_, request_.path, file_, size);
+  if (!status) return status;
+  if (request_.offset == 0 && !request_.isText) size_ = size;
+  return GoToOffset(size);
+}
+
+Status Upload::OpenFile() {
+  using namespace open_flag;
+  const bool resumes = request_.offset != 0, appends = request_.kind == TransferKind::Appe;
+  OpenRequest request{.flags = +kCreateTruncate, .access = file_access::kWriteData};
+  if (resumes) request.flags = kOpenExisting;
+  // The system finds the end anew for each write: several clients may append to one log.
+  if (appends) request.flags = kOpenOrCreate | kAppend;
+  request.flags |= kBlockWrite;
+  if (resumes && request_.isText) request.access |= file_access::kReadData;  // for SkipText
+
+  HandlePointer handle;
+  Status status = file_calls::CreateFile(files_, request_.path, request, handle);
+  if (resumes && status.GetId() == ENOENT) return Status(msg::FtpOffsetInvalid);
+  if (!status) return status;
+  file_ = dynamic_cast<IFileHandle*>(handle.Get());
+  if (!file_) return Status(EISDIR);
+  if (!resumes && !appends) return {};
+
+  // By the open file, as the user may have no right to search its folder.
+  SSH2::SftpAttrib attributes(kAttributeVersion);
+  status = file_calls::Stat(*file_, attributes);
+  if (status && resumes) return GoToOffset(attributes.size);
+  position_ = attributes.size;  // for another server that can't append
+  return status;
 }
 
 Status FileTransferBase::Close(uint32_t reason) {

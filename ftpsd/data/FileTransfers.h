@@ -21,7 +21,8 @@ class FileTransferBase : public Transfer {
   Status Close(uint32_t reason) final;
 
  protected:
-  Status FindPosition();
+  virtual Status OpenFile() = 0;
+  Status GoToOffset(uint64_t fileSize);  // that of REST
 
   VirtualFileSystem& files_;
   TransferRequest request_;
@@ -30,9 +31,6 @@ class FileTransferBase : public Transfer {
   uint64_t position_ = 0;
   // The client resumes between CR and LF, where the file has only LF.
   bool isInLineEnd_ = false;
-
- private:
-  Status OpenHandle();
 };
 
 class Download final : public FileTransferBase {
@@ -41,6 +39,8 @@ class Download final : public FileTransferBase {
   Status Move(IBuffer& block) override;
 
  private:
+  Status OpenFile() override;
+
   VUnknownPointer<IBuffer> text_;  // as the file has it
 };
 
@@ -51,6 +51,7 @@ class Upload final : public FileTransferBase {
   Status Move(IBuffer& block) override;
 
  private:
+  Status OpenFile() override;
   Status Write(IBuffer& data);
 
   LocalTextConverter converter_;
