@@ -129,6 +129,12 @@ Status FileTransferBase::Close(uint32_t reason) {
 // ---- Data. ----
 
 Status Download::Move(IBuffer& block) {
+  // What is appended meanwhile would exceed the size that the client was told. Files in /proc have
+  // a size of 0, whatever they contain.
+  if (size_.value_or(0) > 0 && position_ >= *size_) {
+    file_->NoteEnd();
+    return Status(msg::EndOfFile);
+  }
   if (std::exchange(isInLineEnd_, false)) {
     ++position_;
     block.SetDataLength(0);

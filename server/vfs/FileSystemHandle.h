@@ -81,6 +81,7 @@ class IFileHandle : public FileSystemHandle {
   // OpenRequest::keepsContent. Close does so, too. To be called before the file's times are set or
   // told, which this changes.
   virtual Status CutOffRest() { return {}; }
+  void NoteEnd() { transfer_.reachedEnd = true; }  // by its size, without a read that met the end
   // Not all that was read has reached the client, though it was all of the file.
   void NoteUndelivered(uint32_t error) {
     transfer_.reachedEnd = false;
