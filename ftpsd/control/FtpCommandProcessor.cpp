@@ -215,7 +215,8 @@ void FtpCommandProcessor::LogReply(const VReportMessageParams& reply, bool isOfT
                                                   : topic::kFiles,
                                      isRefusal ? DescribeRefusal(reply) : reply);
   event.SetStatus(code);
-  data_.SetLogEventInfo(event, /*withAddresses=*/isOfTransfer);
+  event.SetBytesSent(data_.GetListBytes());
+  if (isOfTransfer) connector_.SetAddresses(event);
   PostLogEvent(event);
 }
 

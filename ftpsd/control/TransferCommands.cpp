@@ -123,6 +123,14 @@ void FtpCommandProcessor::ProcessMlsd() {
   RunTransferCommand(TransferKind::Mlsd);
 }
 
+static std::unique_ptr<Transfer> MakeTransfer(VirtualFileSystem& files,
+                                              const TransferRequest& request,
+                                              const ClientEncoding& encoding) {
+  if (request.IsListing()) return std::make_unique<DirectoryListing>(files, request, encoding);
+  if (request.IsUpload()) return std::make_unique<Upload>(files, request);
+  return std::make_unique<Download>(files, request);
+}
+
 void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
   TransferRequest request{kind, argument_, /*offset=*/0, isText_, facts_};
   // REST holds until the next upload or download, even a refused one: clients list and prepare the
@@ -132,16 +140,19 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
     if (kind != TransferKind::Appe) request.offset = offset;
   }
   if (const uint32_t refusal = connector_.GetRefusal()) return Reply(refusal);
-  std::shared_ptr<Transfer> transfer;
-  if (request.IsListing()) {
-    transfer = std::make_shared<DirectoryListing>(GetFiles(), request, encoding_);
-  } else if (request.IsUpload()) {
-    transfer = std::make_shared<Upload>(GetFiles(), request);
-  } else {
-    transfer = std::make_shared<Download>(GetFiles(), request);
+  std::unique_ptr<Transfer> transfer = MakeTransfer(GetFiles(), request, encoding_);
+  if (const Status opened = transfer->Open(); !opened) {
+    LogCommandEvent(opened.GetReport());
+    ReplyFailure(opened, msg::FtpFileUnavailable);
+    return connector_.Reset();
   }
-  SendReply(data_.PrepareTransfer(std::move(transfer)), /*isOfTransfer=*/true);
-  data_.StartTransfer();
+  VReportMessageParams reply(connector_.IsReady() ? msg::FtpTransferStarting
+                                                  : msg::FtpOpeningDataConnection);
+  if (const auto size = transfer->GetSize()) {
+    reply = VReportMessageParams(msg::FtpDownloadStarting).With(std::to_string(*size));
+  }
+  SendReply(reply, /*isOfTransfer=*/true);
+  data_.Start(std::move(transfer));
 }
 
 void FtpCommandProcessor::StartDataTls(Channel& channel) {

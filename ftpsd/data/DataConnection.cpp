@@ -3,6 +3,8 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 
+#include "Library/VUtils/objects/VBasicBuffer.h"
+
 void DataConnection::Read(IBuffer& block) {
   isReading_ = true;
   GetSocket().Read(nullptr, &block);
@@ -14,28 +16,30 @@ void DataConnection::AcknowledgeAtOnce() {
 }
 
 void DataConnection::OnConnect(void*, SocketStatus status) {
-  if (maker_) maker_->OnConnected(status);
+  if (owner_) owner_->OnConnected(status);
 }
 
 void DataConnection::OnRead(void*, SocketStatus status, IBuffer* block) {
   isReading_ = false;
-  if (user_) return user_->OnRead(status, *block);
-  if (status == 0 && block->GetDataLength() > 0) return Read(*block);
-  CloseBehindWrites();
+  hasClientEnded_ = status != 0 || block->GetDataLength() == 0;
+  if (owner_) return owner_->OnRead(status, *block);
+  if (hasClientEnded_) return CloseBehindWrites();
+  Read(*block);
 }
 
 void DataConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) {
-  if (user_) user_->OnWritten(status, bytes);
+  if (owner_) owner_->OnWritten(status, bytes);
 }
 
 void DataConnection::Leave() {
-  user_ = nullptr;
-  if (!isReading_) CloseBehindWrites();
+  constexpr size_t kRestSize = 64 * 1024;
+  owner_ = nullptr;
+  if (hasClientEnded_) return CloseBehindWrites();
+  if (!isReading_) Read(*MakeObject<VBasicBuffer>(kRestSize));
 }
 
 void DataConnection::Abort() {
   const auto self = VUnknownPointer<DataConnection>::Retain(this);
-  maker_ = nullptr;
-  user_ = nullptr;
+  owner_ = nullptr;
   CloseAtOnce();
 }

@@ -2,28 +2,22 @@
 
 #include "ftpsd/data/Channel.h"
 
-// One data connection. A DataConnector makes it, and a transfer uses it. Neither is called any more
-// once it has left or ended the connection.
+// One data connection. The DataConnector makes it, and hands it to the transfer that uses it. When
+// the transfer has ended, the connection stays by itself until the client has closed its side.
 class DataConnection final : public Channel {
  public:
-  class Maker {
+  class Owner {
    public:
-    virtual void OnConnected(SocketStatus status) = 0;  // Connect or StartTls has ended
+    virtual void OnConnected(SocketStatus) {}  // Connect or StartTls has ended
+    virtual void OnRead(SocketStatus, IBuffer&) {}
+    virtual void OnWritten(SocketStatus, uint64_t /*bytes*/) {}
 
    protected:
-    ~Maker() = default;
-  };
-  class User {
-   public:
-    virtual void OnRead(SocketStatus status, IBuffer& block) = 0;
-    virtual void OnWritten(SocketStatus status, uint64_t bytes) = 0;
-
-   protected:
-    ~User() = default;
+    ~Owner() = default;
   };
 
-  DataConnection(ISocket& socket, Maker& maker) : Channel(socket), maker_(&maker) {}
-  void SetUser(User& user) { user_ = &user; }
+  DataConnection(ISocket& socket, Owner& owner) : Channel(socket), owner_(&owner) {}
+  void SetOwner(Owner& owner) { owner_ = &owner; }
 
   void Connect(IInternetAddress& address) { GetSocket().Connect(nullptr, &address); }
   void Read(IBuffer& block);
@@ -32,10 +26,10 @@ class DataConnection final : public Channel {
   bool HasCloseAlert() const { return hasCloseAlert_; }  // TLS's, which came with the last read
 
   void Finish() { (void)GetSocket().Shutdown(SHUT_WR); }  // tells the client that it has all
-  // For the end of a transfer. The socket stays until the client has closed its side, too: closed
-  // under what the client still sends, it would drop what the system hasn't sent yet.
+  // The owner is done with it, and isn't called any more. If the socket closed under what the
+  // client still sends, it would drop what the system hasn't sent yet.
   void Leave();
-  void Abort();  // at once
+  void Abort();  // the same, but it closes at once
 
  private:
   void OnConnect(void*, SocketStatus status) override;
@@ -43,8 +37,8 @@ class DataConnection final : public Channel {
   void OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) override;
   void OnCloseNotify() override { hasCloseAlert_ = true; }
 
-  Maker* maker_;
-  User* user_ = nullptr;
+  Owner* owner_;  // null once it has left
   bool hasCloseAlert_ = false;
   bool isReading_ = false;
+  bool hasClientEnded_ = false;
 };

@@ -77,7 +77,7 @@ void DataConnector::Accept(SocketStatus status, ISocket* socket, IInternetAddres
   }
   local_ = local;
   peer_ = peer;
-  connection_ = MakeObject<DataConnection>(*socket, static_cast<Maker&>(*this));
+  connection_ = MakeObject<DataConnection>(*socket, static_cast<Owner&>(*this));
   Protect();
 }
 
@@ -98,7 +98,7 @@ void DataConnector::Connect() {
   SocketStatus status = CreateBoundSocket(WithPort(*control, control->GetPort() - 1), socket);
   if (status != 0) status = CreateBoundSocket(WithPort(*control, /*any*/ 0), socket);
   if (status != 0) return Fail(msg::FtpTransferFailed, status);
-  const auto connection = MakeObject<DataConnection>(*socket, static_cast<Maker&>(*this));
+  const auto connection = MakeObject<DataConnection>(*socket, static_cast<Owner&>(*this));
   connection_ = connection;
   connection->Connect(*AddressPointer(target_));  // which may fail at once, and drop both
 }
@@ -128,7 +128,7 @@ void DataConnector::Protect() {
 void DataConnector::OnReady() {
   state_ = State::Ready;
   limit_.Cancel();
-  if (done_) std::exchange(done_, {})(0, 0);
+  if (done_) std::exchange(done_, {})(Take(), 0, 0);
 }
 
 VUnknownPointer<DataConnection> DataConnector::Take() {
@@ -138,7 +138,7 @@ VUnknownPointer<DataConnection> DataConnector::Take() {
 
 void DataConnector::Fail(uint32_t reply, SocketStatus cause) {
   if (const Done done = std::exchange(done_, {})) {
-    done(reply, cause);
+    done({}, reply, cause);
   } else if (cause != 0) {
     sink_.LogDataFailure(Status(cause).GetReport());
   }

@@ -10,10 +10,11 @@
 // connects before its transfer command or after it, and behind PORT and EPRT the server does so
 // after it. Then comes TLS, if PROT asks for it. A transfer takes the connection once that is
 // ready. Each command gives the client a minute for it.
-class DataConnector final : private DataConnection::Maker {
+class DataConnector final : private DataConnection::Owner {
  public:
-  // `reply` is 0 when the connection is ready for Take.
-  using Done = std::function<void(uint32_t reply, SocketStatus cause)>;
+  // Hands over the connection, or null with the last reply to the transfer command.
+  using Done = std::function<void(const VUnknownPointer<DataConnection>& connection, uint32_t reply,
+                                  SocketStatus cause)>;
 
   // Sink and session outlive it.
   DataConnector(IFtpDataProcessorSink& sink, const IClientSession& session, bool needsProtection);
@@ -30,7 +31,6 @@ class DataConnector final : private DataConnection::Maker {
   bool IsReady() const { return state_ == State::Ready; }
   // `done` is called once, unless Reset comes first.
   void Await(Done done);
-  VUnknownPointer<DataConnection> Take();
 
   // Of the present connection, if the client has made it.
   void SetAddresses(VLogEvent& event) const;
@@ -44,6 +44,7 @@ class DataConnector final : private DataConnection::Maker {
   void OnConnected(SocketStatus status) override;
   void Protect();
   void OnReady();
+  VUnknownPointer<DataConnection> Take();
   void LimitTime();
   void Fail(uint32_t reply, SocketStatus cause = 0);
 

@@ -68,7 +68,7 @@ std::string_view DirectoryListing::TakePattern(std::string_view path) {
   return cut == path.npos ? "" : cut == 0 ? "/" : path.substr(0, cut);
 }
 
-Status DirectoryListing::Move(IBuffer& block) {
+Status DirectoryListing::Read(IBuffer& block) {
   while (entries_ && lines_.size() < kBytesPerWrite) {
     const DirectoryEntry* const entry = NextEntry();
     if (!entry) break;

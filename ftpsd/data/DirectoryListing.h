@@ -16,7 +16,7 @@ class DirectoryListing final : public Transfer {
       : files_(files), request_(request), encoding_(encoding) {}
 
   Status Open() override;
-  Status Move(IBuffer& block) override;
+  Status Read(IBuffer& block) override;
   Status Close(uint32_t) override { return {}; }  // it was only read
 
  private:

@@ -121,14 +121,9 @@ Status Upload::OpenFile() {
   return status;
 }
 
-Status FileTransferBase::Close(uint32_t reason) {
-  if (reason != 0 && !request_.IsUpload()) file_->NoteUndelivered(reason);
-  return file_->Close(reason);
-}
-
 // ---- Data. ----
 
-Status Download::Move(IBuffer& block) {
+Status Download::Read(IBuffer& block) {
   // What is appended meanwhile would exceed the size that the client was told. Files in /proc have
   // a size of 0, whatever they contain.
   if (size_.value_or(0) > 0 && position_ >= *size_) {
@@ -152,18 +147,28 @@ Status Download::Move(IBuffer& block) {
   return {};
 }
 
-Status Upload::Move(IBuffer& block) {
+Status Upload::Write(IBuffer& block) {
   auto data = VUnknownPointer<IBuffer>::Retain(&block);
   if (request_.isText) {
     data = MakeObject<VBasicBuffer>(0);
     converter_.Convert(AsText(block), *data);
   }
-  return Write(*data);
-}
-
-Status Upload::Write(IBuffer& data) {
-  const std::span bytes(static_cast<const uint8_t*>(data.GetData()), data.GetDataLength());
+  const std::span bytes(static_cast<const uint8_t*>(data->GetData()), data->GetDataLength());
   if (bytes.empty()) return {};
   const uint64_t offset = std::exchange(position_, position_ + bytes.size());
-  return file_calls::Write(*file_, bytes, data, offset);
+  return file_calls::Write(*file_, bytes, *data, offset);
+}
+
+// ---- The end. ----
+
+Status Download::Close(uint32_t reason) {
+  if (reason != 0) file_->NoteUndelivered(reason);
+  return file_->Close(reason);
+}
+
+Status Upload::Close(uint32_t reason) {
+  // The converter may still hold a CR at the end of the text.
+  const Status last = reason == 0 ? Write(*MakeObject<VBasicBuffer>(0)) : Status();
+  const Status closed = file_->Close(last ? reason : last.GetId());
+  return last ? closed : last;
 }

@@ -18,7 +18,6 @@ class FileTransferBase : public Transfer {
   Status Open() final;
   std::optional<uint64_t> GetSize() const final { return size_; }
   bool IsOfFile() const final { return true; }
-  Status Close(uint32_t reason) final;
 
  protected:
   virtual Status OpenFile() = 0;
@@ -36,7 +35,8 @@ class FileTransferBase : public Transfer {
 class Download final : public FileTransferBase {
  public:
   using FileTransferBase::FileTransferBase;
-  Status Move(IBuffer& block) override;
+  Status Read(IBuffer& block) override;
+  Status Close(uint32_t reason) override;
 
  private:
   Status OpenFile() override;
@@ -48,11 +48,11 @@ class Upload final : public FileTransferBase {
  public:
   using FileTransferBase::FileTransferBase;
   bool IsUpload() const override { return true; }
-  Status Move(IBuffer& block) override;
+  Status Write(IBuffer& block) override;
+  Status Close(uint32_t reason) override;
 
  private:
   Status OpenFile() override;
-  Status Write(IBuffer& data);
 
   LocalTextConverter converter_;
 };

@@ -9,39 +9,17 @@ static constexpr size_t kBlockSize = 256 * 1024;
 static constexpr size_t kThrottledBlockSize = 32 * 1024;  // a throttle holds back whole blocks
 static constexpr size_t kDiscardSize = 1024;
 
-// The bytes of a file stand in its own record, and a sum over the log must not have them twice.
-void FtpDataProcessor::SetLogEventInfo(VLogEvent& event, bool withAddresses) const {
-  event.SetBytesSent(bytesSent_);
-  if (withAddresses) connector_.SetAddresses(event);
-}
-
-VReportMessageParams FtpDataProcessor::PrepareTransfer(std::shared_ptr<Transfer> transfer) {
-  if (const Status status = transfer->Open(); !status) {
-    const VReportMessageParams& error = status.GetReport();
-    sink_.LogDataFailure(error);
-    return VReportMessageParams(IsTemporary(status) ? msg::FtpFileUnavailableNow
-                                                    : msg::FtpFileUnavailable)
-        .With(error.GetSingleLineTextTrimmed());
-  }
+void FtpDataProcessor::Start(std::unique_ptr<Transfer> transfer) {
   transfer_ = std::move(transfer);
-  if (const auto size = transfer_->GetSize()) {
-    return VReportMessageParams(msg::FtpDownloadStarting).With(std::to_string(*size));
-  }
-  return VReportMessageParams(connector_.IsReady() ? msg::FtpTransferStarting
-                                                   : msg::FtpOpeningDataConnection);
-}
-
-void FtpDataProcessor::StartTransfer() {
-  if (!transfer_) return connector_.Reset();  // it was refused
-  connector_.Await([this](uint32_t reply, SocketStatus cause) {
-    if (reply != 0) return FinishTransfer(reply, Status(cause));
-    connection_ = connector_.Take();
+  connector_.Await([this](const auto& connection, uint32_t reply, SocketStatus cause) {
+    if (!connection) return EndTransfer(reply, Status(cause));
+    connection_ = connection;
     MoveData();
   });
 }
 
 void FtpDataProcessor::MoveData() {
-  connection_->SetUser(*this);
+  connection_->SetOwner(*this);
   const auto throttle = sink_.CreateThrottle();
   connection_->SetThrottle(throttle.Get());
   block_ = MakeObject<VBasicBuffer>(throttle ? kThrottledBlockSize : kBlockSize);
@@ -51,33 +29,32 @@ void FtpDataProcessor::MoveData() {
 }
 
 void FtpDataProcessor::OnRead(SocketStatus status, IBuffer& block) {
-  const bool isEnd = status != 0 || block.GetDataLength() == 0;
+  const bool hasClientEnded = status != 0 || block.GetDataLength() == 0;
   // Many clients reset the connection once they have all.
-  if (isSent_ && isEnd) return FinishTransfer(msg::FtpTransferComplete);
-  if (status != 0) return FinishTransfer(msg::FtpTransferAborted, Status(status));
+  if (isAllSent_ && hasClientEnded) return EndTransfer(msg::FtpTransferComplete);
+  if (status != 0) return EndTransfer(msg::FtpTransferAborted, Status(status));
   activity_.Note();
-  if (!transfer_->IsUpload()) {
-    if (!isEnd) connection_->Read(block);  // a client that has closed its side may still read
-  } else if (isEnd) {
-    EndUpload();
-  } else {
-    Store();
+  if (transfer_->IsUpload()) {
+    if (hasClientEnded) return EndUpload();
+    return Store();
   }
+  // A client that has closed its side may still read.
+  if (!hasClientEnded) connection_->Read(block);
 }
 
 // ---- Downloads and lists. ----
 
 void FtpDataProcessor::SendNextBlock() {
-  const Status status = transfer_->Move(*block_);
+  const Status status = transfer_->Read(*block_);
   if (status.GetId() == msg::EndOfFile) return EndDownload();
-  if (!status) return FinishTransfer(msg::FtpTransferFailed, status);
+  if (!status) return EndTransfer(msg::FtpTransferFailed, status);
   connection_->Write(*block_);
 }
 
 void FtpDataProcessor::OnWritten(SocketStatus status, uint64_t bytes) {
   activity_.Note();
-  if (!transfer_->IsOfFile()) bytesSent_ += bytes;
-  if (status != 0) return FinishTransfer(msg::FtpTransferAborted, Status(status));
+  if (!transfer_->IsOfFile()) listBytes_ += bytes;
+  if (status != 0) return EndTransfer(msg::FtpTransferAborted, Status(status));
   SendNextBlock();
 }
 
@@ -85,9 +62,8 @@ void FtpDataProcessor::OnWritten(SocketStatus status, uint64_t bytes) {
 // then miss it and wait until they time out. So the client may close its side first.
 void FtpDataProcessor::EndDownload() {
   constexpr uint32_t kMillisecondsToClose = 100;
-  isSent_ = true;
-  ending_.SetMilliseconds(kMillisecondsToClose,
-                          [this] { FinishTransfer(msg::FtpTransferComplete); });
+  isAllSent_ = true;
+  ending_.SetMilliseconds(kMillisecondsToClose, [this] { EndTransfer(msg::FtpTransferComplete); });
   connection_->Finish();
 }
 
@@ -101,31 +77,27 @@ void FtpDataProcessor::ReceiveNextBlock() {
 }
 
 void FtpDataProcessor::Store() {
-  const Status stored = transfer_->Move(*block_);
-  if (!stored) return FinishTransfer(msg::FtpTransferFailed, stored);
+  const Status stored = transfer_->Write(*block_);
+  if (!stored) return EndTransfer(msg::FtpTransferFailed, stored);
   ReceiveNextBlock();
 }
 
-// The end of the data connection is the end of the file, unless the client has crashed: then the
-// control connection ends, too. TLS's close alert tells that it hasn't.
+// A client that crashes ends its data connection, too, but then its control connection ends with
+// it. TLS's close alert comes only from a client that hasn't crashed.
 void FtpDataProcessor::EndUpload() {
-  const auto complete = [this] {
-    const Status stored = transfer_->Move(*block_);  // without a byte, which is the end
-    FinishTransfer(stored ? msg::FtpTransferComplete : msg::FtpTransferFailed, stored);
-  };
-  if (connection_->HasCloseAlert()) return complete();
+  if (connection_->HasCloseAlert()) return EndTransfer(msg::FtpTransferComplete);
   // Most clients send the alert, so without it a crash is likely, and gets longer to show.
   const uint32_t milliseconds = connection_->GetTlsSocket() ? 100 : 10;
-  ending_.SetMilliseconds(milliseconds, [this, complete] {
-    if (!sink_.HasClientLeft()) return complete();
-    FinishTransfer(msg::FtpTransferAborted, Status(ECONNRESET));
+  ending_.SetMilliseconds(milliseconds, [this] {
+    if (!sink_.HasClientLeft()) return EndTransfer(msg::FtpTransferComplete);
+    EndTransfer(msg::FtpTransferAborted, Status(ECONNRESET));
   });
 }
 
 // ---- The end. ----
 
 void FtpDataProcessor::Abort() {
-  if (transfer_) FinishTransfer(isSent_ ? msg::FtpTransferComplete : msg::FtpTransferAborted);
+  if (transfer_) EndTransfer(isAllSent_ ? msg::FtpTransferComplete : msg::FtpTransferAborted);
 }
 
 void FtpDataProcessor::Close() {
@@ -142,30 +114,30 @@ static VReportMessageParams DescribeEnd(uint32_t reply, const Status& status) {
 }
 
 // Every transfer ends here: its file, then the reply, then the connection.
-void FtpDataProcessor::FinishTransfer(uint32_t reply, Status status) {
+void FtpDataProcessor::EndTransfer(uint32_t reply, Status status) {
   ending_.Cancel();
-  isSent_ = false;
+  isAllSent_ = false;
   if (reply == msg::FtpTransferComplete) {
     status = transfer_->Close(0);  // some file systems tell only now that data is lost
     if (!status) reply = msg::FtpTransferFailed;
   } else {
-    const bool isCauseKnown = !status;
-    (void)transfer_->Close(isCauseKnown ? status.GetId() : msg::FtpFileClosedAbnormally);
+    (void)transfer_->Close(status ? msg::FtpFileClosedAbnormally : status.GetId());
   }
   const bool isUpload = std::exchange(transfer_, {})->IsUpload();
   const auto connection = std::exchange(connection_, {});
-  const auto block = std::exchange(block_, {});
+  block_.Release();
   if (!status) sink_.LogDataFailure(status.GetReport());
   sink_.OnTransferComplete(DescribeEnd(reply, status));
-  bytesSent_ = 0;
+  listBytes_ = 0;
+  connector_.Reset();  // which knew the addresses for the log
 
-  // Behind the reply: the client would tell of a lost connection, and not why.
-  connector_.Reset();
   if (!connection) return;
-  if (isUpload && reply == msg::FtpTransferFailed) {
-    connection->Read(*block);  // for the same reason the client may send all that can't be stored
-  } else if (reply != msg::FtpTransferComplete) {
-    return connection->Abort();
+  // If the connection broke while the client still sends, it would tell of that, and not of the
+  // reason in the reply.
+  const bool mayBeSending = isUpload && reply == msg::FtpTransferFailed;
+  if (reply == msg::FtpTransferComplete || mayBeSending) {
+    connection->Leave();
+  } else {
+    connection->Abort();
   }
-  connection->Leave();
 }

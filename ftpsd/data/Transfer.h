@@ -28,9 +28,11 @@ class Transfer {
   virtual std::optional<uint64_t> GetSize() const { return {}; }
   virtual bool IsUpload() const { return false; }
   virtual bool IsOfFile() const { return false; }  // Close then writes a log record of its own
-  // A download or a listing fills the block, which may grow, and answers msg::EndOfFile when all
-  // was sent. An upload stores the block; an empty one is its end.
-  virtual Status Move(IBuffer& block) = 0;
+  // For a download or a listing: fills the block, which may grow. msg::EndOfFile behind the last
+  // one.
+  virtual Status Read(IBuffer&) { return Status(EBADF); }
+  // For an upload.
+  virtual Status Write(IBuffer&) { return Status(EBADF); }
   // `reason` is 0 for a transfer that is complete. The log and triggers hear of it.
   virtual Status Close(uint32_t reason) = 0;
 };
