@@ -205,25 +205,27 @@ void FtpCommandProcessor::SendReply(const VReportMessageParams& reply, bool isOf
 
 // ---- The log. ----
 
-// The second digit of a reply's code tells what it is about.
+VUnicodeString FtpCommandProcessor::ForLog(const VUnicodeString& text) const {
+  return IsLoggedIn() ? text : CutForLog(text);
+}
+
 void FtpCommandProcessor::LogReply(const VReportMessageParams& reply, bool isOfTransfer) const {
-  const auto code = static_cast<int32_t>(wcstol(reply.GetSingleLineTextTrimmed(), nullptr, 10));
-  const int32_t about = code / 10 % 10;
-  const bool isRefusal = code >= 400 && IsLoggedIn();
+  const wchar_t* const text = reply.GetSingleLineTextTrimmed();
+  const auto code = static_cast<int32_t>(wcstol(text, nullptr, 10));
+  const int32_t about = code / 10 % 10;  // RFC 959 gives the second digit this meaning
+  // The plain log has no columns for the user and the command.
+  const VString command = argument_.IsEmpty() ? verb_ : verb_ + " " + argument_;
+  const auto message = MakeSessionMessage(session_, msg::FtpReplyLogged,
+                                          ForLog(session_.GetUser()->GetDisplayName()),
+                                          ForLog(ToWide(command)), text);
   VLogEvent event = MakeCommandEvent(about == 2   ? topic::kConnection
                                      : about == 3 ? topic::kAuthentication
                                                   : topic::kFiles,
-                                     isRefusal ? DescribeRefusal(reply) : reply);
+                                     message);
   event.SetStatus(code);
   event.SetBytesSent(data_.GetListBytes());
   if (isOfTransfer) connector_.SetAddresses(event);
   PostLogEvent(event);
-}
-
-// The plain log has no columns for the user and the command.
-VReportMessageParams FtpCommandProcessor::DescribeRefusal(const VReportMessageParams& reply) const {
-  return MakeSessionMessage(session_, msg::FtpCommandRefused, session_.GetUser()->GetDisplayName(),
-                            ToWide(verb_), ToWide(argument_), reply.GetSingleLineTextTrimmed());
 }
 
 void FtpCommandProcessor::LogCommandEvent(const VReportMessageParams& message) const {
@@ -232,12 +234,9 @@ void FtpCommandProcessor::LogCommandEvent(const VReportMessageParams& message) c
 
 VLogEvent FtpCommandProcessor::MakeCommandEvent(int32_t topic,
                                                 const VReportMessageParams& message) const {
-  const auto toLog = [this](std::string_view text) {
-    return IsLoggedIn() ? ToWide(text) : CutForLog(ToWide(text));
-  };
   VLogEvent event = MakeSessionEvent(session_, topic, message);
-  event.SetMethod(toLog(verb_).c_str());
-  event.SetUriStem(toLog(argument_).c_str());
+  event.SetMethod(ForLog(ToWide(verb_)).c_str());
+  event.SetUriStem(ForLog(ToWide(argument_)).c_str());
   return event;
 }
 

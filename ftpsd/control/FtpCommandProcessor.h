@@ -78,7 +78,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void ReplyLines(uint32_t id, const std::vector<VString>& lines);
   void SendReply(const VReportMessageParams& reply, bool isOfTransfer = false);
   void LogReply(const VReportMessageParams& reply, bool isOfTransfer = false) const;
-  VReportMessageParams DescribeRefusal(const VReportMessageParams& reply) const;
+  VUnicodeString ForLog(const VUnicodeString& text) const;
   void Log(int32_t topic, const VReportMessageParams& message) const;
   void LogCommandEvent(const VReportMessageParams& message) const;
   VLogEvent MakeCommandEvent(int32_t topic, const VReportMessageParams& message) const;
