@@ -86,8 +86,8 @@ void FtpsClientSession::RefuseCertificate() {
 }
 
 void FtpsClientSession::ContinueLogin(const LoginResult& result) {
-  const auto deny = [this](uint32_t id, uint32_t detail = 0) {
-    RefuseLogin(VReportMessageParams(id).With(GetUser()->GetDisplayName()), detail);
+  const auto deny = [this](uint32_t id, uint32_t forClient = 0) {
+    RefuseLogin(VReportMessageParams(id).With(GetUser()->GetDisplayName()), forClient);
   };
   wasGuess_ = result.IsGuess();
   switch (result.outcome) {
@@ -107,7 +107,6 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
       return RefuseLogin(result.report, msg::LoginsDisabled);
     case LoginOutcome::WrongPassword:
     case LoginOutcome::AccountRefused:
-      // A status without an identifier would mean success.
       return RefuseLogin(result.report.GetMessageId() != 0
                              ? result.report
                              : VReportMessageParams(msg::FtpPasswordRefused));
@@ -134,12 +133,12 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
   CancelAuthenticationTimer();
   StartIdleTimer();
   RecordLoginSuccess(loginMethod_);
-  processor_->OnLoginComplete(VReportMessageParams());
+  processor_->OnLoggedIn();
 }
 
-void FtpsClientSession::RefuseLogin(const VReportMessageParams& status, uint32_t detail) {
+void FtpsClientSession::RefuseLogin(const VReportMessageParams& reason, uint32_t forClient) {
   Logout();
-  processor_->OnLoginComplete(status, VReportMessageParams(detail));
+  processor_->OnLoginRefused(reason, forClient);
 }
 
 void FtpsClientSession::Logout() {

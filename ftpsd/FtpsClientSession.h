@@ -44,7 +44,7 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
   void StartProcessor(bool isRefused);
   void RefuseCertificate();
   void ContinueLogin(const LoginResult& result);
-  void RefuseLogin(const VReportMessageParams& status, uint32_t detail = 0);
+  void RefuseLogin(const VReportMessageParams& reason, uint32_t forClient = 0);
 
   FtpsListenSocketInfo settings_;
   std::unique_ptr<FtpCommandProcessor> processor_;  // once the connection was checked

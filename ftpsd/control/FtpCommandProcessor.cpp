@@ -26,7 +26,7 @@ FtpCommandProcessor::FtpCommandProcessor(ISocket& socket, const FtpsListenSocket
 
 void FtpCommandProcessor::Start(bool isRefused) {
   isRefused_ = isRefused;
-  verb_ = settings_.isImplicit ? "TLS-Implicit" : "TLS-Explicit";
+  verb_ = settings_.isImplicit ? "TLS-Implicit" : "TLS-Explicit";  // for the greeting's log record
   if (!settings_.isImplicit) return SendGreeting();
   if (settings_.certificate) {
     // Old clients of implicit TLS expect protected data without PROT.
@@ -86,7 +86,7 @@ void FtpCommandProcessor::Logout() {
 void FtpCommandProcessor::EndService(uint32_t reply) {
   if (control_->IsClosing()) return;
   data_.Abort();
-  verb_ = argument_ = "";
+  verb_ = argument_ = "";  // the reply answers no command
   Reply(reply);
   RequestClose();
 }
@@ -122,7 +122,7 @@ void FtpCommandProcessor::OnClosed(uint32_t error) {
 
 void FtpCommandProcessor::OnCommand(const CommandLine& line) {
   constexpr int kMostBeforeLogin = 500;  // since each is logged
-  if (data_.HasTransfer()) return PutBack(line);
+  if (data_.HasTransfer()) return OnCommandDuringTransfer(line);
   if (!IsLoggedIn() && ++commandsBeforeLogin_ > kMostBeforeLogin) {
     return EndService(msg::FtpServiceNotAvailable);
   }
@@ -139,11 +139,11 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
 
 // Clients send NOOP during a long transfer, so that firewalls don't forget the connection. Such
 // commands are answered after the transfer, as if they were read only then.
-void FtpCommandProcessor::PutBack(const CommandLine& line) {
+void FtpCommandProcessor::OnCommandDuringTransfer(const CommandLine& line) {
   control_->PutBack(line);
   if (IsWord(line.verb, "ABOR")) return data_.Abort();  // its end hands over what was put back
   hasQuit_ |= IsWord(line.verb, "QUIT");
-  if (!IsWord(line.verb, "NOOP")) control_->Pause();  // what follows AUTH is no command
+  if (!IsWord(line.verb, "NOOP")) control_->Pause();  // what follows may be TLS, as behind AUTH
 }
 
 void FtpCommandProcessor::TakeCommand(const CommandLine& line) {

@@ -18,9 +18,9 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
                       const IClientSession& session, IFtpCommandProcessorSink& sink);
 
   void Start(bool isRefused);  // greets the client, or refuses it
-  // `status` has no identifier when the user is logged in. `detail` is for the client.
-  void OnLoginComplete(const VReportMessageParams& status,
-                       const VReportMessageParams& detail = VReportMessageParams());
+  void OnLoggedIn();
+  // `reason` is for the log. The client hears only `forClient`, if anything.
+  void OnLoginRefused(const VReportMessageParams& reason, uint32_t forClient = 0);
   void EndService(uint32_t reply);
   void RequestClose(uint32_t error = 0);  // logs out, and closes behind the replies
   void Close();                           // at once
@@ -59,7 +59,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
 
   // ---- Commands. ----
   void OnCommand(const CommandLine& line) override;
-  void PutBack(const CommandLine& line);
+  void OnCommandDuringTransfer(const CommandLine& line);
   void TakeCommand(const CommandLine& line);
   uint32_t FindRefusal(const FtpCommandEntry* entry) const;
 
@@ -87,7 +87,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void ProcessUser();
   void ProcessPass();
   void BeginLogin(LoginKind kind);
-  void RefuseLogin(const VReportMessageParams& status, const VReportMessageParams& detail);
+  void ReplyLoginRefusal(const VReportMessageParams& reason, uint32_t forClient);
   void ProcessQuit();
   void ProcessAuth();
   void ProcessPbsz();

@@ -31,7 +31,7 @@ struct FtpsListenSocketInfo {
 // What the protocol needs of its session, beyond what IClientSession has.
 class IFtpCommandProcessorSink {
  public:
-  // Each ends in the processor's OnLoginComplete, or with the end of the connection.
+  // Each ends in the processor's OnLoggedIn or OnLoginRefused, or with the end of the connection.
   virtual void Login(const VUnicodeString& user, const VString& password) = 0;
   virtual void LoginWithCertificate(const VUnicodeString& user,
                                     const PeerCertificateStatus& certificate) = 0;

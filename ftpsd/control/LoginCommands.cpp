@@ -44,21 +44,22 @@ void FtpCommandProcessor::BeginLogin(LoginKind kind) {
   control_->Pause();
 }
 
-void FtpCommandProcessor::OnLoginComplete(const VReportMessageParams& status,
-                                          const VReportMessageParams& detail) {
+void FtpCommandProcessor::OnLoggedIn() {
   if (control_->IsClosing()) return;
-  if (status.GetMessageId() == 0) {
-    control_->SetThrottle(sink_.CreateThrottle().Get());
-    Reply(loginKind_ == LoginKind::Password ? msg::FtpLoggedIn : msg::FtpLoggedInByCertificate);
-  } else {
-    LogCommandEvent(status);
-    RefuseLogin(status, detail);
-  }
+  control_->SetThrottle(sink_.CreateThrottle().Get());
+  Reply(loginKind_ == LoginKind::Password ? msg::FtpLoggedIn : msg::FtpLoggedInByCertificate);
   control_->Resume();
 }
 
-void FtpCommandProcessor::RefuseLogin(const VReportMessageParams& status,
-                                      const VReportMessageParams& detail) {
+void FtpCommandProcessor::OnLoginRefused(const VReportMessageParams& reason, uint32_t forClient) {
+  if (control_->IsClosing()) return;
+  LogCommandEvent(reason);
+  ReplyLoginRefusal(reason, forClient);
+  control_->Resume();
+}
+
+void FtpCommandProcessor::ReplyLoginRefusal(const VReportMessageParams& reason,
+                                            uint32_t forClient) {
   const bool isByCertificate = loginKind_ == LoginKind::Certificate;
   if (isByCertificate && settings_.clientCertificates == ClientCertificateMode::Requested) {
     return Reply(msg::FtpPasswordRequired);
@@ -69,12 +70,12 @@ void FtpCommandProcessor::RefuseLogin(const VReportMessageParams& status,
   } else if (wasLastTry) {
     Reply(msg::FtpLoginFailedBecause,
           Status(VReportMessageParams(msg::TooManyRetries).With(CutForLog(userName_))));
-  } else if (detail.GetMessageId() != 0) {
-    Reply(msg::FtpLoginFailedBecause, Status(detail));
+  } else if (forClient != 0) {
+    Reply(msg::FtpLoginFailedBecause, Status(forClient));
   } else {
     Reply(msg::FtpLoginFailed);
   }
-  if (isByCertificate || wasLastTry || status == msg::FtpUserDenied) RequestClose();
+  if (isByCertificate || wasLastTry || reason == msg::FtpUserDenied) RequestClose();
 }
 
 void FtpCommandProcessor::ProcessQuit() {

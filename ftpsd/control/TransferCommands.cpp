@@ -167,7 +167,7 @@ void FtpCommandProcessor::OnTransferComplete(const VReportMessageParams& reply) 
   control_->Resume();  // with the commands that have waited for this
 }
 
-// If there was a transfer, PutBack has aborted it.
+// If there was a transfer, OnCommandDuringTransfer has aborted it.
 void FtpCommandProcessor::ProcessAbor() {
   Reply(msg::FtpInterrupted);
 }

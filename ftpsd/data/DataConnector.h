@@ -6,10 +6,10 @@
 #include "ftpsd/data/PassiveListener.h"
 #include "server/interfaces/IClientSession.h"
 
-// How a data connection comes to be. A command prepares it; behind PASV and EPSV the client
-// connects before its transfer command or after it, and behind PORT and EPRT the server does so
-// after it. Then comes TLS, if PROT asks for it. A transfer takes the connection once that is
-// ready. Each command gives the client a minute for it.
+// How a data connection comes to be. After PASV or EPSV the client connects, before its transfer
+// command or after it. After PORT or EPRT the server connects, once the transfer command has come.
+// Then comes TLS, if PROT asks for it, and the transfer gets the connection. Each command gives the
+// client a minute for all that.
 class DataConnector final : private DataConnection::Owner {
  public:
   // Hands over the connection, or null with the last reply to the transfer command.
@@ -24,7 +24,7 @@ class DataConnector final : private DataConnection::Owner {
   AddressPointer Listen(VReportMessageParams& error);  // null after a failure
   void SetTarget(const AddressPointer& address);
   void Reset();  // forgets what was prepared, connected or has failed
-  // 0, or the reply that any transfer command gets as things are.
+  // The reply to a transfer command that can't get a connection; 0 if it can.
   uint32_t GetRefusal() const;
 
   // ---- For a transfer command. ----
@@ -54,7 +54,7 @@ class DataConnector final : private DataConnection::Owner {
   bool isProtected_ = false;
 
   State state_ = State::Unprepared;
-  uint32_t failureReply_ = 0;  // of the connection that was prepared last
+  uint32_t failureReply_ = 0;  // to all transfer commands until another connection is prepared
   const VUnknownPointer<PassiveListener> listener_;
   AddressPointer target_;  // of PORT or EPRT
   VUnknownPointer<DataConnection> connection_;

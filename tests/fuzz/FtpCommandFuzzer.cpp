@@ -14,13 +14,13 @@ namespace {
 struct Session final : IFtpCommandProcessorSink {
   void Login(const VUnicodeString&, const VString& password) override {
     if (password != "word") {
-      return processor->OnLoginComplete(VReportMessageParams(msg::FtpPasswordRefused));
+      return processor->OnLoginRefused(VReportMessageParams(msg::FtpPasswordRefused));
     }
     files = MakeObject<VirtualFileSystem>(*home.session, VirtualFileSystem::Protocol::Ftp);
     files->SetupConfiguredRoots([](const Status& status, const Status&) {
       if (!status) abort();
     });
-    processor->OnLoginComplete(VReportMessageParams());
+    processor->OnLoggedIn();
   }
   void LoginWithCertificate(const VUnicodeString&, const PeerCertificateStatus&) override {
     abort();
