@@ -59,7 +59,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     if (IsPathWithin(root, path)) return done({}, path);
     if (!IsPathWithin(realFolder, realRoot)) return done(Status(ENOENT), {});
     // Another root of the user may show the folder to which the link leads, with other rights.
-    const bool isElsewhere = lastName == LastName::Placed &&
+    const bool isElsewhere = lastName == LastName::ItselfBehindNoLink &&
                              !IsPathWithin(NormalizePath(MovePath(realFolder, realRoot, root)),
                                            NormalizePath(VGetDirectoryPart(path)));
     if (isElsewhere) return done(Status(EACCES), {});

@@ -5,9 +5,9 @@
 #include "server/vfs/Status.h"
 #include "ssh/sftp/client/SftpChannel.h"
 
-// What a request does with the last name of a path if that is a link. Placed is like Itself, and
-// also refuses a name whose folder is reached by a link.
-enum class LastName { Followed, Itself, Placed };
+// What a request does with the last name of a path if that is a link. ItselfBehindNoLink also
+// refuses a path on which another link lies.
+enum class LastName { Followed, Itself, ItselfBehindNoLink };
 
 // The other server follows links wherever they lead, also out of the root. So this asks it whether
 // `path` really lies in `root`, and completes with the path to use. A path that leads out of the

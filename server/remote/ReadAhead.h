@@ -9,8 +9,8 @@
 // Reads a remote file. While the client reads it in sequence, ever more of what follows is asked
 // for early.
 //
-// Bytes that were read ahead are handed out once, and within a second. They never tell where the
-// file ends.
+// Others may change the file meanwhile. So bytes that were read ahead are handed out once, and
+// within a second, and never tell where the file ends.
 class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
  public:
   static constexpr uint64_t kUnknownSize = UINT64_MAX;

@@ -72,9 +72,8 @@ void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uin
   writes_->Write(data, offset, std::move(done));
 }
 
-// When the server refuses a piece, it would put the next one in its place, and as other clients
-// append to the file, too, nobody could cut that off. So each piece waits for the answer to the one
-// before.
+// Each piece waits for the answer to the one before. If the server refused one, it would append the
+// next in its place, and the file would lack a part in the middle.
 void RemoteSftpFileHandle::Append(std::shared_ptr<std::vector<uint8_t>> data, size_t from,
                                   uint64_t offset, StatusCompletion done) {
   const auto rest = SSH2::SSHPacket::Bytes(*data).subspan(from);

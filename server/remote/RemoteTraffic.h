@@ -13,8 +13,7 @@ struct RemoteTraffic {
   static constexpr size_t kMostWrittenBehind = 4 << 20;
   static constexpr size_t kMostReadAheadOfFile = 4 << 20, kMostReadAhead = 16 << 20;
 
-  // To be called before any other request, which must not overtake the bytes that a file is still
-  // gathering.
+  // To be called before each request, which must not overtake the bytes that a file still gathers.
   void Flush() {
     if (const auto send = std::exchange(sendGathered, {})) send();
   }

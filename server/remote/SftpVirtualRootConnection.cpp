@@ -38,7 +38,7 @@ SftpVirtualRootConnection::~SftpVirtualRootConnection() {
 
 // ---- The queue. ----
 
-void SftpVirtualRootConnection::Submit(QueuedRequest request) {
+void SftpVirtualRootConnection::WhenReady(QueuedRequest request) {
   if (!files_) return request(Status(msg::SftpChannelClosed));
   if (state_ == RemoteRootState::Ready) {
     traffic_->Flush();

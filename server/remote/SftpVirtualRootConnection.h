@@ -68,7 +68,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   void OnFirstRequest() override { ticker_->SetPause(1); }
   void OnChannelClosed(const VReportMessageParams& error) override;
 
-  void Submit(QueuedRequest request);
+  void WhenReady(QueuedRequest request);
   // Calls `send` with the path as the server has it and with the completion. A path that leaves the
   // root fails before that.
   template <class... Values, class Send>
@@ -79,7 +79,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
               Send send);  // the same for a second path, when the channel is ready
   Status CheckWritten(const VString& there) const;
   bool IsCommonRoot(const VString& there) const;
-  LastName GetPlaced() const;  // for a file that gets a new name
+  LastName GetRuleForNewName() const;
   void CompleteQueued(const Status& status);
   void StartTransport();
   // Of several roots with the same log-in, one tries it first. If that fails, all fail, and the

@@ -27,7 +27,7 @@ template <class... Values, class Send>
 void SftpVirtualRootConnection::Submit(const VString& path, LastName lastName,
                                        std::function<void(const Status&, Values...)> done,
                                        Send send) {
-  Submit([=, this, done = Later(std::move(done))](const Status& connected) {
+  WhenReady([=, this, done = Later(std::move(done))](const Status& connected) {
     if (!connected) return done(connected, Values()...);
     Locate(path, lastName, done, send);
   });
@@ -206,12 +206,12 @@ void SftpVirtualRootConnection::GetSpaceAvailable(const VString& path, Completio
 
 // Where the user has several roots on the server, a link may lead into another one with other
 // rights.
-LastName SftpVirtualRootConnection::GetPlaced() const {
+LastName SftpVirtualRootConnection::GetRuleForNewName() const {
   const auto isHere = [this](const VirtualDirectory& root) {
     return !root.isLocal && root.remote.IsOnServerOf(settings_);
   };
   const bool isAlone = !files_ || std::ranges::count_if(files_->GetRoots(), isHere) < 2;
-  return isAlone ? LastName::Itself : LastName::Placed;
+  return isAlone ? LastName::Itself : LastName::ItselfBehindNoLink;
 }
 
 void SftpVirtualRootConnection::CreateDirectory(const VString& path, const SftpAttrib& attributes,
@@ -235,8 +235,9 @@ void SftpVirtualRootConnection::DeleteFile(const VString& path, StatusCompletion
 
 void SftpVirtualRootConnection::Rename(const VString& from, const VString& to, uint32_t flags,
                                        StatusCompletion done) {
-  Submit(from, GetPlaced(), std::move(done), [=, this](const VString& oldPath, auto answer) {
-    Locate(to, GetPlaced(), answer, [=, this](const VString& newPath, auto) {
+  const LastName rule = GetRuleForNewName();
+  Submit(from, rule, std::move(done), [=, this](const VString& oldPath, auto answer) {
+    Locate(to, rule, answer, [=, this](const VString& newPath, auto) {
       channel_->Rename(oldPath, newPath, flags,
                        flags & rename_flag::kOverwrite ? ToStatusSink(answer)
                                                        : ExplainTaken(channel_, newPath, answer));
@@ -246,24 +247,20 @@ void SftpVirtualRootConnection::Rename(const VString& from, const VString& to, u
 
 void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& target,
                                            bool symbolic, StatusCompletion done) {
-  Submit(link, GetPlaced(), std::move(done), [=, this](const VString& name, auto answer) {
-    const auto create = [=, this](const VString& file) {
-      channel_->CreateLink(name, file, symbolic, ToStatusSink(answer));
-    };
-    if (!symbolic) {
-      const auto createAllowed = [=, this](const VString& file, auto) {
-        const Status allowed = CheckWritten(file);
-        if (!allowed) return answer(allowed);
-        create(file);
-      };
-      // The server may follow a link when it makes the hard link, although LSTAT was asked before.
-      return Locate(target, LastName::Followed, answer, [=, this](const VString& file, auto) {
-        if (GetPlaced() != LastName::Placed) return createAllowed(file, answer);
-        Locate(FromServerPath(*channel_, file), LastName::Placed, answer, createAllowed);
-      });
+  const LastName rule = GetRuleForNewName();
+  Submit(link, rule, std::move(done), [=, this](const VString& name, auto answer) {
+    if (symbolic) {
+      VString text = target;
+      if (!ToServerPath(*channel_, text)) return answer(Status::FromSystemResult(false));
+      return channel_->CreateLink(name, text, symbolic, ToStatusSink(answer));
     }
-    VString text = target;
-    if (!ToServerPath(*channel_, text)) return answer(Status::FromSystemResult(false));
-    create(text);
+    // The server may follow a link when it makes the hard link, although LSTAT was asked before.
+    Locate(target, LastName::Followed, answer, [=, this](const VString& file, auto) {
+      Locate(FromServerPath(*channel_, file), rule, answer, [=, this](const VString& place, auto) {
+        const Status allowed = CheckWritten(place);
+        if (!allowed) return answer(allowed);
+        channel_->CreateLink(name, place, symbolic, ToStatusSink(answer));
+      });
+    });
   });
 }
