@@ -37,7 +37,7 @@ static void CloseUnrecorded(IFileHandle& file) {
 }
 
 // Moves `position` behind `left` bytes, counted as the network has them, or to the end of the file,
-// with msg::EndOfFile. One byte is left in front of a line end of which the CR alone counts.
+// with msg::EndOfFile. If they end between CR and LF, one is left, and the position is that of LF.
 static Status SkipText(IFileHandle& file, uint64_t& position, uint64_t& left) {
   const auto block = MakeObject<VBasicBuffer>(kTextBlockSize);
   while (left > 0) {
@@ -91,7 +91,8 @@ Status Download::OpenFile() {
   uint64_t size = 0;
   const Status status = OpenToRead(files_, request_.path, file_, size);
   if (!status) return status;
-  if (request_.offset == 0 && !request_.isText) size_ = size;
+  // Files in /proc have a size of 0, whatever they contain.
+  if (request_.offset == 0 && !request_.isText && size > 0) size_ = size;
   return GoToOffset(size);
 }
 
@@ -124,9 +125,8 @@ Status Upload::OpenFile() {
 // ---- Data. ----
 
 Status Download::Read(IBuffer& block) {
-  // What is appended meanwhile would exceed the size that the client was told. Files in /proc have
-  // a size of 0, whatever they contain.
-  if (size_.value_or(0) > 0 && position_ >= *size_) {
+  // What is appended meanwhile would exceed the size that the client was told.
+  if (size_ && position_ >= *size_) {
     file_->NoteEnd();
     return Status(msg::EndOfFile);
   }
