@@ -127,7 +127,7 @@ void ControlConnection::OnSslShutdown(void*, SocketStatus status) {
 
 // ---- The end. ----
 
-void ControlConnection::CloseWhenIdle(uint32_t error) {
+void ControlConnection::CloseBehindReplies(uint32_t error) {
   if (IsClosing()) return;
   if (isSwitching_) return Close(error);
   state_ = State::Draining;

@@ -38,8 +38,8 @@ class ControlConnection final : public Channel {
   void EndTls();  // behind the replies; the connection stays
   bool IsProtected() const { return isProtected_; }
 
-  // Closes when the replies are written, or after some seconds if the client doesn't read them.
-  void CloseWhenIdle(uint32_t error);
+  // Or after some seconds if the client doesn't read them.
+  void CloseBehindReplies(uint32_t error);
   void Close(uint32_t error);
   bool IsClosing() const { return state_ != State::Open; }
 

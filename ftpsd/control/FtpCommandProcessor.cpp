@@ -93,7 +93,7 @@ void FtpCommandProcessor::EndService(uint32_t reply) {
 
 void FtpCommandProcessor::RequestClose(uint32_t error) {
   Logout();
-  control_->CloseWhenIdle(error);
+  control_->CloseBehindReplies(error);
 }
 
 void FtpCommandProcessor::Close() {
@@ -106,7 +106,7 @@ void FtpCommandProcessor::Close() {
 void FtpCommandProcessor::OnClientLeft(SocketStatus status) {
   if (data_.HasTransfer()) return control_->Pause();
   if (status != 0) return control_->Close(status);
-  control_->CloseWhenIdle(0);
+  control_->CloseBehindReplies(0);
 }
 
 bool FtpCommandProcessor::HasClientLeft() const {

@@ -21,7 +21,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void OnLoggedIn();
   // `reason` is for the log. The client hears only `forClient`, if anything.
   void OnLoginRefused(const VReportMessageParams& reason, uint32_t forClient = 0);
-  void EndService(uint32_t reply);
+  void EndService(uint32_t reply);        // breaks off a transfer, replies and closes
   void RequestClose(uint32_t error = 0);  // logs out, and closes behind the replies
   void Close();                           // at once
 

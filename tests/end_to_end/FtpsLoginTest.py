@@ -79,6 +79,7 @@ class FtpsLoginTest(ftps.FtpsTest):
         self.assertEqual(self.connect().try_password(filtered.name, filtered.password),
                          "530 Login failed.")
         self.daemon.wait_for_log("filtered by subconfiguration")
+        self.daemon.wait_for_log(f"{denied.name} PASS .*: 530 ")
 
         # The time for a log-in runs for them, for a client that never begins its handshake, and for
         # a data connection that never comes.
