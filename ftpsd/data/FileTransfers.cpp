@@ -99,7 +99,7 @@ Status Download::OpenFile() {
 Status Upload::OpenFile() {
   using namespace open_flag;
   const bool resumes = request_.offset != 0, appends = request_.kind == TransferKind::Appe;
-  OpenRequest request{.flags = +kCreateTruncate, .access = file_access::kWriteData};
+  OpenRequest request{.flags = kCreateTruncate, .access = file_access::kWriteData};
   if (resumes) request.flags = kOpenExisting;
   // The system finds the end anew for each write: several clients may append to one log.
   if (appends) request.flags = kOpenOrCreate | kAppend;
