@@ -45,6 +45,6 @@ class FtpDataProcessor final : private DataConnection::Owner {
   VUnknownPointer<DataConnection> connection_;  // null until the connector has it ready
   VUnknownPointer<IBuffer> block_;
   bool isAllSent_ = false;  // and the client may close its side
-  Deadline ending_;         // limits the wait for what tells how the transfer has ended
+  Deadline ending_;         // between the end of the data and that of the transfer
   uint64_t listBytes_ = 0;
 };
