@@ -270,10 +270,6 @@ void PublicKeyChannel::LogError(const VReportMessageParams& error) const {
 }
 
 void PublicKeyChannel::LogChange(uint32_t message, const SSH2::PublicKey& key) const {
-  const VString fingerprint =
-      key.GetFingerprint(SSH2::FingerprintType::MD5, SSH2::FingerprintEncoding::Hexadecimal);
-  VLogEvent record = MakeSessionEvent(*session_, topic::kFiles,
-                                      MakeSessionMessage(*session_, message, fingerprint));
-  record.SetUriStem(GetKeyFolder().c_str());  // or a flood of other records could hide it
-  RunAsSelf([&record] { PostLogEvent(record); });
+  Log(message,
+      key.GetFingerprint(SSH2::FingerprintType::MD5, SSH2::FingerprintEncoding::Hexadecimal));
 }

@@ -62,13 +62,8 @@ StatusCompletion SftpSubsystem::MakeChangeAnswer(uint32_t id, const VString& pat
 }
 
 void SftpSubsystem::LogChanges(const SftpAttrib& attributes, const VString& path) const {
-  const auto log = [&](uint32_t id, const auto&... inserts) {
-    VLogEvent record = MakeSessionEvent(*session_, topic::kFiles, MakeMessage(id, inserts...));
-    record.SetUriStem(PathToText(path).c_str());  // or a flood of other records could hide it
-    PostLogEvent(record);
-  };
   if (attributes.Has(sftp_attr::kSize)) {
-    log(msg::SftpSizeChanged, GetUserName(), path, std::to_string(attributes.size));
+    Log(msg::SftpSizeChanged, GetUserName(), path, std::to_string(attributes.size));
   }
   VUnicodeString owner, group;
   if (attributes.Has(sftp_attr::kOwnerGroup)) {
@@ -78,12 +73,12 @@ void SftpSubsystem::LogChanges(const SftpAttrib& attributes, const VString& path
     if (user_->GetUid() == 0) owner = SftpLocalName(SftpNameFromId(attributes.uid, false));
     group = SftpLocalName(SftpNameFromId(attributes.gid, true));
   }
-  if (!owner.IsEmpty()) log(msg::SftpOwnerChanged, GetUserName(), path, owner);
-  if (!group.IsEmpty()) log(msg::SftpGroupChanged, GetUserName(), path, group);
+  if (!owner.IsEmpty()) Log(msg::SftpOwnerChanged, GetUserName(), path, owner);
+  if (!group.IsEmpty()) Log(msg::SftpGroupChanged, GetUserName(), path, group);
   if (!attributes.Has(sftp_attr::kPermissions)) return;
   char mode[8];
   snprintf(mode, sizeof mode, "%03o", attributes.permissions & 07777);
-  log(msg::SftpPermissionsChanged, GetUserName(), path, mode);
+  Log(msg::SftpPermissionsChanged, GetUserName(), path, mode);
 }
 
 void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
