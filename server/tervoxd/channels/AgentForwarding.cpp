@@ -19,20 +19,10 @@ AgentForwarding::AgentForwarding(IClientSession& session, SSH2::IPacketPump& pum
 std::unique_ptr<AgentForwarding> AgentForwarding::Start(IClientSession& session,
                                                         SSH2::IPacketPump& pump) {
   std::unique_ptr<AgentForwarding> forwarding(new AgentForwarding(session, pump));
-  int error = 0;
-  RunAsUser(*session.GetUser(), [&] {
-    if (!forwarding->MakeFolder() || !forwarding->Listen()) error = errno;
-  });
-  // Not inside RunAsUser: a log file that is begun there would belong to the user.
-  if (forwarding->folder_.IsEmpty()) {
-    LogForSession(session, topic::kConnection, msg::AgentWithoutFolder);
-    return {};
-  }
-  if (error != 0) {
-    LogForSession(session, topic::kConnection, msg::AgentNotListening, forwarding->path_,
-                  ErrorText{error});
-    return {};
-  }
+  bool isListening = false;
+  RunAsUser(*session.GetUser(),
+            [&] { isListening = forwarding->MakeFolder() && forwarding->Listen(); });
+  if (!isListening) return {};
   LogForSession(session, topic::kConnection, msg::AgentStarted, forwarding->path_);
   return forwarding;
 }
@@ -47,6 +37,7 @@ bool AgentForwarding::MakeFolder() {
     if (mkdir(folder_.c_str(), 0700) == 0) return true;
   }
   folder_.Empty();
+  LogForSession(session_, topic::kConnection, msg::AgentWithoutFolder);
   return false;
 }
 
@@ -54,7 +45,9 @@ bool AgentForwarding::Listen() {
   path_.FormatMessage("%1/agent.%2!d!", folder_, getpid());
   const auto address = MakeObject<VAddressUnix>();
   address->FromString(path_.c_str());
-  return listener_->Listen(*address);
+  if (listener_->Listen(*address)) return true;
+  LogForSession(session_, topic::kConnection, msg::AgentNotListening, path_, ErrorText());
+  return false;
 }
 
 // Removed in the user's identity, as the user may have put a link to others' files in their place.

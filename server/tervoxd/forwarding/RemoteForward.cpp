@@ -19,14 +19,6 @@ bool RemoteForward::Listen(const std::vector<AddressPointer>& addresses, uint16_
   return !listeners_.empty();
 }
 
-void RemoteForward::LogAddresses() const {
-  for (const auto& listener : listeners_) {
-    AddressPointer local;
-    if (!listener->GetLocalAddress(local.Receive())) continue;
-    LogForSession(*session_, topic::kForward, msg::RemoteForwardBound, local->ToString(true));
-  }
-}
-
 bool RemoteForward::ListenAt(IInternetAddress& address) {
   address.SetPort(port_);
   const auto listener = MakeObject<VListenSocket>(
@@ -37,6 +29,7 @@ bool RemoteForward::ListenAt(IInternetAddress& address) {
   if (listener->Listen() && listener->GetLocalAddress(local.Receive())) {
     port_ = local->GetPort();
     listeners_.push_back(listener);
+    LogForSession(*session_, topic::kForward, msg::RemoteForwardBound, local->ToString(true));
     return true;
   }
   const int error = errno;

@@ -18,7 +18,6 @@ class RemoteForward final : public VUnknown<Interface::RemoteForward> {
   // To be called within RunAsUser, as not every user may have every port. Port 0 stands for any
   // that is free. False with the cause in the last error when no address can be had.
   bool Listen(const std::vector<AddressPointer>& addresses, uint16_t port);
-  void LogAddresses() const;  // that it has got
   void Close();
 
   const VString& GetHost() const { return host_; }

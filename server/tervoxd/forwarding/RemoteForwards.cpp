@@ -65,7 +65,6 @@ static std::vector<AddressPointer> GetListenAddresses(const VString& host) {
 }
 
 VUnknownPointer<RemoteForward> RemoteForwards::Listen(SSHPacket& request, Place& place) {
-  IUser& user = *session_.GetUser();
   if (!session_.HasRight(access_type::kRemotePortForwarding)) {
     LogForSession(session_, topic::kForward, msg::RemoteForwardDenied);
     return {};
@@ -80,19 +79,14 @@ VUnknownPointer<RemoteForward> RemoteForwards::Listen(SSHPacket& request, Place&
     return {};
   }
 
-  const auto forward = MakeObject<RemoteForward>(session_, pump_, place.host);
-  int error = 0;
-  // Nothing is logged in here: a log file that was begun now would belong to the user.
-  RunAsUser(user, [&] {
-    if (!forward->Listen(addresses, static_cast<uint16_t>(place.port))) error = errno;
+  auto forward = MakeObject<RemoteForward>(session_, pump_, place.host);
+  RunAsUser(*session_.GetUser(), [&] {
+    if (forward->Listen(addresses, static_cast<uint16_t>(place.port))) return;
+    const ErrorText cause;
+    LogForSession(session_, topic::kForward, msg::RemoteForwardNotBound, place.GetText(), cause);
+    forward.Release();
   });
-  if (error == 0) {
-    forward->LogAddresses();
-    return forward;
-  }
-  LogForSession(session_, topic::kForward, msg::RemoteForwardNotBound, place.GetText(),
-                ErrorText{error});
-  return {};
+  return forward;
 }
 
 void RemoteForwards::Cancel(SSHPacket& request, bool wantReply) {
