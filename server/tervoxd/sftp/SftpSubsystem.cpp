@@ -212,7 +212,7 @@ void SftpSubsystem::ReadExtensionPair(const VString& name, SSHPacket::Bytes data
   if (name != "vendor-id") return;
   SSHPacket fields = SSHPacket::View(data);
   const SSHPacketNoThrowScope noThrow(fields);
-  ReadVendor(fields);
+  LogVendor(fields);
 }
 
 // ---- Replies. ----

@@ -25,13 +25,6 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   SftpSubsystem(IClientSession& session, SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel);
   ~SftpSubsystem() override;
 
-  // From the client's "vendor-id"; empty until it sends one.
-  struct Vendor {
-    VUnicodeString name, product, version;
-    uint64_t build = 0;
-  };
-  const Vendor& GetClientVendor() const { return clientVendor_; }
-
  private:
   using SftpAttrib = SSH2::SftpAttrib;
   class Turn;
@@ -64,8 +57,8 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   // the file's end.
   static constexpr uint32_t kOfferedLength = 128 * 1024, kLongestRead = 255 * 1024;
   static constexpr size_t kDataHeadSize = 13;  // of a DATA reply: length, type, id and data length
-  static constexpr int32_t kLevelOfTraces =
-      5;  // the lowest "Log Topic Debug Level" that shows them
+  // The lowest "Log Topic Debug Level" that shows requests.
+  static constexpr int32_t kLevelOfTraces = 5;
 
   // ---- IPacketChannelSink. ----
   void OnPacket(SSHPacket& record) override;
@@ -93,7 +86,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   SSHPacket ListCapabilities(bool isSecondForm) const;
   void AnswerVersionSelect(uint32_t id, SSHPacket& request);
   void AnswerVendorId(uint32_t id, SSHPacket& request);
-  void ReadVendor(SSHPacket& fields);
+  void LogVendor(SSHPacket& fields) const;
 
   // ---- Handles, and what is done with them. ----
   void AnswerOpen(uint32_t id, SSHPacket& request);
@@ -213,6 +206,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   const UserPointer user_;
   const VUnknownPointer<SSH2::PacketChannel> packets_;
   const VUnknownPointer<VirtualFileSystem> files_;
+  // What the client's program can do, and does otherwise than others.
   const bool knowsNewVersions_;
   const bool takesPlainVersions_;
   const bool sendsLinkFirst_;  // in SYMLINK
@@ -222,7 +216,6 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   uint32_t version_ = 0;         // the wire format
   uint32_t requestVersion_ = 0;  // requests and status codes; 6 with "partial-v6"
   bool maySelectVersion_ = true;
-  Vendor clientVendor_;
 
   std::vector<HandlePointer> handles_;  // a client's handle is the index; free slots are null
   ReplyBuffers dataReplies_{kDataHeadSize + kOfferedLength};

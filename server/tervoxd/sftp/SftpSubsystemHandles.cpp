@@ -30,15 +30,15 @@ void SftpSubsystem::AddHandle(uint32_t id, HandlePointer handle) {
   Send(reply);
 }
 
-// Which kind of handle a request wants, as the log has it.
+// The number by which the log names the kind of handle that a request needs; 1 stands for any.
 template <class Kind>
-static constexpr uint32_t kCheck = 1;
+static constexpr uint32_t kKindInLog = 1;
 template <>
-constexpr uint32_t kCheck<IFileHandle> = 2;
+constexpr uint32_t kKindInLog<IFileHandle> = 2;
 template <>
-constexpr uint32_t kCheck<IDirectoryHandle> = 3;
+constexpr uint32_t kKindInLog<IDirectoryHandle> = 3;
 template <>
-constexpr uint32_t kCheck<SftpTextFileHandle> = 4;
+constexpr uint32_t kKindInLog<SftpTextFileHandle> = 4;
 
 template <class Kind>
 VUnknownPointer<Kind> SftpSubsystem::ReadHandle(uint32_t id, SSHPacket& request) {
@@ -51,7 +51,7 @@ VUnknownPointer<Kind> SftpSubsystem::ReadHandle(uint32_t id, SSHPacket& request)
     }
   }
   VReportMessageParams refusal = MakeMessage(msg::SftpHandleInvalid, L"SftpSubsystem");
-  refusal.AddFormattedInsert(L"%1!05d!", kCheck<Kind>);
+  refusal.AddFormattedInsert(L"%1!05d!", kKindInLog<Kind>);
   refusal.AddFormattedInsert(L"%1!05u!", id);
   LogReport(topic::kFiles, refusal);
   SendStatus(id, SSH_FX_BAD_MESSAGE, refusal);
@@ -219,8 +219,8 @@ void SftpSubsystem::OnStreamData(SSHPacket::Bytes data, SSHPacket& holder) {
 void SftpSubsystem::OnStreamEnd() {
   if (!write_) return;
   const Write write = *std::exchange(write_, std::nullopt);
-  // A file on another server tells a round trip later. Meanwhile the next request is taken, so that
-  // the line stays full.
+  // For a file on another server, that server's answer takes a round trip. The client's next
+  // requests don't wait for it.
   packets_->DeferReply();
   write.file->Confirm(
       [write, self = VUnknownPointer<SftpSubsystem>::Retain(this)](const Status& confirmed) {

@@ -93,7 +93,7 @@ void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
   if (version_ >= 5 && attributes.flags & ~kAcceptedAttributes) {
     return SendStatus(id, Status(EOPNOTSUPP));
   }
-  // The log is searched for what has been done to a file.
+  // Uploads are logged with the file's real path. With the same path here, one search finds both.
   const bool isLogged = attributes.SetsAccess() || attributes.Has(sftp_attr::kSize);
   VirtualFileSystem::RealPath at;
   const bool isFound = isLogged && files_->VirtualToRealPath(path, at);
@@ -236,17 +236,16 @@ void SftpSubsystem::AnswerRealpath(uint32_t id, SSHPacket& request) {
     const Status composed = files_->ComposeClientPath(part, path);
     if (!composed) return SendStatus(id, composed);
     path = part;
-    if (check == kNone) continue;
-
-    CompletionWaiter waiter;
-    std::optional<VirtualFileSystem::CanonicalPath> canonical;
-    files_->FindCanonicalPath(path, waiter.GetCompletion(canonical));
-    const Status status = waiter.Wait();
-    if (!status && check == kAlways) return SendStatus(id, status);
-    attributes = MakeUnknownAttributes(version_);
-    if (!status) continue;
-    path = canonical->path;
-    if (canonical->attributes) attributes = *canonical->attributes;
+    if (check != kNone) {
+      CompletionWaiter waiter;
+      std::optional<VirtualFileSystem::CanonicalPath> canonical;
+      files_->FindCanonicalPath(path, waiter.GetCompletion(canonical));
+      const Status status = waiter.Wait();
+      if (!status && check == kAlways) return SendStatus(id, status);
+      const bool isKnown = status && canonical->attributes;
+      attributes = isKnown ? *canonical->attributes : MakeUnknownAttributes(version_);
+      if (status) path = canonical->path;
+    }
   } while (ReadPath(request, part));
   SendName(id, path, attributes);
 }

@@ -85,18 +85,6 @@ void SftpSubsystem::SetUpRoots() {
 
 // ---- What the server tells. ----
 
-static void PutExtension(SSHPacket& version, const char* name, const SSHPacket& data) {
-  version.PutString(name);
-  version.PutPacket(data);
-}
-
-template <class Text>
-static SSHPacket MakeString(const Text& text) {
-  SSHPacket string;
-  string.PutString(text);
-  return string;
-}
-
 void SftpSubsystem::SendVersion() {
   constexpr size_t kUsualSize = 2048;
   const auto reply = MakeObject<SSHPacket>(kUsualSize);
@@ -108,23 +96,30 @@ void SftpSubsystem::SendVersion() {
 }
 
 void SftpSubsystem::PutExtensions(SSHPacket& version) const {
-  PutExtension(version, "newline@" VENDOR_DOMAIN, MakeString("\n"));
-  if (version_ >= 4) {
-    version.PutString("newline");
-    version.PutString("\n");
-  }
+  const auto put = [&version](const char* name, const auto& data) {
+    version.PutString(name);
+    version.PutString(data);
+  };
+  // Some extensions have a string as their data, which brings a length of its own.
+  const auto putAsString = [&put](const char* name, const char* text) {
+    SSHPacket string;
+    string.PutString(text);
+    put(name, string.GetView());
+  };
+
+  putAsString("newline@" VENDOR_DOMAIN, "\n");
+  if (version_ >= 4) put("newline", "\n");
 
   constexpr uint32_t kCasePreserved = 0x1, kCaseSensitive = 0x2;
   SSHPacket fileSystem;
   fileSystem.PutUInt32(kCasePreserved | kCaseSensitive);
   fileSystem.PutString("/");
   fileSystem.PutUInt32(0);
-  PutExtension(version, "default-fs-attribs@" VENDOR_DOMAIN, fileSystem);
+  put("default-fs-attribs@" VENDOR_DOMAIN, fileSystem.GetView());
 
-  version.PutString("posix-rename@openssh.com");
-  version.PutString("1");
-  PutExtension(version, "supported", ListCapabilities(/*isSecondForm=*/false));
-  PutExtension(version, "supported2", ListCapabilities(/*isSecondForm=*/true));
+  put("posix-rename@openssh.com", "1");
+  put("supported", ListCapabilities(/*isSecondForm=*/false).GetView());
+  put("supported2", ListCapabilities(/*isSecondForm=*/true).GetView());
 
   SSHPacket vendor;
   vendor.PutString("Marvoss Software, Inc.");
@@ -133,28 +128,17 @@ void SftpSubsystem::PutExtensions(SSHPacket& version) const {
   vendor.PutUInt16(kProductVersion.major);
   vendor.PutUInt16(kProductVersion.minor);
   vendor.PutUInt32(kProductVersion.build);
-  PutExtension(version, "vendor-id", vendor);
+  put("vendor-id", vendor.GetView());
 
-  if (maySelectVersion_) {
-    version.PutString("versions");
-    if (takesPlainVersions_) {
-      version.PutString(kVersions);
-    } else {
-      version.PutPacket(MakeString(kVersions));
-    }
-  }
-  version.PutString("statvfs@openssh.com");
-  version.PutString("2");
-  const auto putFirst = [&](const char* name) {
-    version.PutString(name);
-    version.PutString("1");
-  };
-  for (const char* name : {"limits@openssh.com", "hardlink@openssh.com", "fsync@openssh.com"}) {
-    putFirst(name);
-  }
+  if (maySelectVersion_ && takesPlainVersions_) put("versions", kVersions);
+  if (maySelectVersion_ && !takesPlainVersions_) putAsString("versions", kVersions);
+  put("statvfs@openssh.com", "2");
+  put("limits@openssh.com", "1");
+  put("hardlink@openssh.com", "1");
+  put("fsync@openssh.com", "1");
   // The numbers of accounts on another server mean others here.
   const bool areAllLocal = std::ranges::all_of(files_->GetRoots(), &VirtualDirectory::isLocal);
-  if (areAllLocal) putFirst("users-groups-by-id@openssh.com");
+  if (areAllLocal) put("users-groups-by-id@openssh.com", "1");
 }
 
 SSHPacket SftpSubsystem::ListCapabilities(bool isSecondForm) const {
@@ -205,19 +189,19 @@ void SftpSubsystem::AnswerVersionSelect(uint32_t id, SSHPacket& request) {
 }
 
 void SftpSubsystem::AnswerVendorId(uint32_t id, SSHPacket& request) {
-  ReadVendor(request);
+  LogVendor(request);
   SendStatus(id, Status());
 }
 
-void SftpSubsystem::ReadVendor(SSHPacket& fields) {
-  for (VUnicodeString* text :
-       {&clientVendor_.name, &clientVendor_.product, &clientVendor_.version}) {
+void SftpSubsystem::LogVendor(SSHPacket& fields) const {
+  VUnicodeString name, product, version;
+  for (VUnicodeString* const text : {&name, &product, &version}) {
     fields.GetUTF8String(*text, /*sanitize=*/false);
   }
-  if (!fields.GetUInt64(&clientVendor_.build)) return;
-  VReportMessageParams message = MakeMessage(msg::SftpClientVendor, clientVendor_.name,
-                                             clientVendor_.product, clientVendor_.version);
-  message.AddFormattedInsert(L"%1!08x!", clientVendor_.build >> 32);
-  message.AddFormattedInsert(L"%1!08x!", clientVendor_.build & UINT32_MAX);
+  uint64_t build;
+  if (!fields.GetUInt64(&build)) return;
+  VReportMessageParams message = MakeMessage(msg::SftpClientVendor, name, product, version);
+  message.AddFormattedInsert(L"%1!08x!", build >> 32);
+  message.AddFormattedInsert(L"%1!08x!", build & UINT32_MAX);
   LogReport(topic::kFiles, message);
 }

@@ -72,7 +72,7 @@ TEST_F(SftpExtensionsTest, HomesAndVendors) {
 
   const SSHPacket vendor = SftpClient::Pack("Acme", "Mover", "1.2", uint64_t{5});
   EXPECT_EQ(client.AskExtended("vendor-id", vendor), "status 0");
-  EXPECT_EQ(client.subsystem->GetClientVendor().product, L"Mover");
+  EXPECT_TRUE(HasLogged("Product Name=Mover"));
   EXPECT_EQ(client.AskExtended("vendor-id", "Acme"), "status 5");
 }
 
@@ -87,7 +87,7 @@ TEST_F(SftpExtensionsTest, PairsAskForNothing) {
   SftpClient other(*session);
   EXPECT_EQ(other.Begin(6, pair("posix-rename@openssh.com", rename), pair("vendor-id", vendor)),
             6u);
-  EXPECT_EQ(other.subsystem->GetClientVendor().build, 5u);
+  EXPECT_TRUE(HasLogged("Product Name=Mover"));
   EXPECT_EQ(other.Ask(SSH_FXP_SETSTAT, "file", 0x80000000, uint8_t{1}, 2,
                       pair("posix-rename@openssh.com", rename), pair("vendor-id", vendor)),
             "status 0");

@@ -2,7 +2,6 @@
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "server/actions/TriggerQueue.h"
-#include "tests/Library/VUtils/log/LogFixture.h"
 #include "tests/server/tervoxd/sftp/SftpFixture.h"
 #include "tests/support/FakeServer.h"
 #include "tests/support/FileSizeLimit.h"
@@ -68,15 +67,11 @@ TEST_F(SftpFilesTest, DataGoesToFilesAndBack) {
 
 // Nothing else tells of it; an upload has a line of its own.
 TEST_F(SftpFilesTest, TheLogTellsWhoEmptiesAFileOrGivesItAway) {
-  const auto log = MakeObject<RecordingDestination>();
-  GetReportRouter().AddDestination(log.Get());
   const auto setSize = [&](SftpMessage type = SSH_FXP_FSETSTAT, const char* path = nullptr) {
     log->texts.clear();
     const SSHPacket file = path ? SftpClient::Pack(path) : MakeHandle(0);
     EXPECT_EQ(client.Ask(type, file, 1, uint64_t{0}), "status 0");
-    return std::ranges::any_of(log->texts, [&](const std::string& line) {
-      return line.find(" changed size of '" + (folder / "file")) != line.npos;
-    });
+    return HasLogged(" changed size of '" + (folder / "file"));
   };
   client.Begin(3);
   EXPECT_EQ(Open("file", kRead | kWrite | kCreate), "handle 0");
@@ -85,9 +80,7 @@ TEST_F(SftpFilesTest, TheLogTellsWhoEmptiesAFileOrGivesItAway) {
   EXPECT_FALSE(setSize());
   EXPECT_TRUE(setSize(SSH_FXP_SETSTAT, "file"));
   EXPECT_EQ(client.Ask(SSH_FXP_FSETSTAT, MakeHandle(0), 2, 0, 1), "status 0");  // owner and group
-  EXPECT_NE(log->texts.back().find(" changed group on '" + (folder / "file") + "' to 'daemon'"),
-            std::string::npos);
-  GetReportRouter().RemoveDestination(log.Get());
+  EXPECT_TRUE(HasLogged(" changed group on '" + (folder / "file") + "' to 'daemon'"));
 }
 
 TEST_F(SftpFilesTest, WhatCannotBeSyncedIsTold) {

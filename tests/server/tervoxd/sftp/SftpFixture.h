@@ -5,6 +5,7 @@
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
 #include "server/vfs/VfsMessages.h"
+#include "tests/Library/VUtils/log/LogFixture.h"
 #include "tests/server/tervoxd/sftp/SftpClient.h"
 #include "tests/support/TemporaryFolder.h"
 
@@ -17,8 +18,17 @@ class SftpTest : public testing::Test {
     CarryMessages({kPlatformMessages, kVfsMessages, kSftpServerMessages});
     user->home = VUnicodeString(folder.GetPath().c_str());
     SetServerConfig(session->config);
+    GetReportRouter().AddDestination(log.Get());
   }
-  ~SftpTest() override { SetServerConfig(nullptr); }
+  ~SftpTest() override {
+    GetReportRouter().RemoveDestination(log.Get());
+    SetServerConfig(nullptr);
+  }
+
+  bool HasLogged(const std::string& text) const {
+    return std::ranges::any_of(
+        log->texts, [&](const std::string& line) { return line.find(text) != line.npos; });
+  }
 
   // He may do all but what "SFTP Command Control" has for rights.
   struct User : FakeUser {
@@ -30,6 +40,7 @@ class SftpTest : public testing::Test {
     bool isThere = true;
   };
 
+  const VUnknownPointer<RecordingDestination> log = MakeObject<RecordingDestination>();
   const TemporaryFolder folder;
   const VUnknownPointer<User> user = MakeObject<User>();
   const VUnknownPointer<FakeSession> session = MakeObject<FakeSession>(user);
