@@ -4,7 +4,7 @@
 
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
 #include "server/tervoxd/auth/gssapi/GssapiLoginMessages.h"
-#include "server/tervoxd/auth/gssapi/KerberosPostProcessor.h"
+#include "server/tervoxd/auth/gssapi/KerberosLogin.h"
 #include "ssh/gssapi/OwnHostName.h"
 
 using SSH2::SSHPacket;
@@ -47,8 +47,8 @@ void GssapiAuthenticator::Authenticate(SSHPacket& request, IUser& user) {
   OnMic(request);
 }
 
-// Chooses the first of the client's mechanisms that the provider supports and that has a
-// post-processor.
+// Chooses the first of the client's mechanisms that the provider supports and with which users can
+// log in.
 void GssapiAuthenticator::ChooseMechanism(SSHPacket& request) {
   SSH2::IPacketPump& pump = service_.GetPacketPump();
   context_ = MakeObject<VGssapiUserContext>();
@@ -62,7 +62,7 @@ void GssapiAuthenticator::ChooseMechanism(SSHPacket& request) {
     pump.Trace(SSH2::kLevelEvents, L"RECV : USERAUTH_GSSAPI_OID [%1!hs!]", mechanism);
     // Erased, so that a client can't have the same line logged again and again by repeating the
     // mechanism.
-    if (std::erase(supported, mechanism) == 0 || !HasPostProcessor(mechanism)) continue;
+    if (std::erase(supported, mechanism) == 0 || !IsForLogins(mechanism)) continue;
 
     context_->SetMechanism(mechanism);
     if (!AcquireServerCredentials()) return;
@@ -73,8 +73,8 @@ void GssapiAuthenticator::ChooseMechanism(SSHPacket& request) {
   Refuse(topic::kAuthentication, msg::NoCommonMechanism);
 }
 
-bool GssapiAuthenticator::HasPostProcessor(const VString& mechanism) const {
-  if (FindPostProcessor(mechanism)) return true;
+bool GssapiAuthenticator::IsForLogins(const VString& mechanism) const {
+  if (IsUsableKerberos(mechanism)) return true;
   Log(msg::MechanismNotMapped, mechanism);
   return false;
 }
@@ -129,16 +129,14 @@ void GssapiAuthenticator::OnToken(SSHPacket& packet) {
 void GssapiAuthenticator::OnMic(SSHPacket& packet) {
   SSHPacket::Bytes mic;
   packet.GetStringInPlace(&mic);
-  context_->VerifyMic(micData_.GetView(), mic) ? Finish() : Fail(context_->GetLastError());
+  if (!context_->VerifyMic(micData_.GetView(), mic)) return Fail(context_->GetLastError());
+  Finish();
 }
 
 void GssapiAuthenticator::OnExchangeComplete() {
   const bool owesMic = method_ == SSH2::kGssapiWithMic && context_->HasIntegrity();
-  if (owesMic) {
-    Refuse(topic::kAuthentication, msg::GssapiMicMissing);
-  } else {
-    Finish();
-  }
+  if (owesMic) return Refuse(topic::kAuthentication, msg::GssapiMicMissing);
+  Finish();
 }
 
 // ---- The verdict. ----
@@ -150,10 +148,10 @@ void GssapiAuthenticator::Finish() {
     LogForSession(GetSession(), topic::kDebug, msg::GssapiDelegationEnabled);
   if (!context_->HasIntegrity()) return Refuse(topic::kError, msg::GssapiLacksIntegrity);
 
-  const VString& mechanism = context_->GetMechanism();
-  if (!HasPostProcessor(mechanism)) return Refuse();
-  const auto processor = FindPostProcessor(mechanism)(service_.GetClientSession());
-  if (!processor->Process(*user_, *context_)) return Refuse();
+  if (!IsForLogins(context_->GetMechanism()) ||
+      !MayLogInWithKerberos(GetSession(), *user_, *context_)) {
+    return Refuse();
+  }
   service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);
 }
 

@@ -16,7 +16,7 @@ class GssapiAuthenticator final : public AuthenticatorBase {
 
  private:
   void ChooseMechanism(SSH2::SSHPacket& request);
-  bool HasPostProcessor(const VString& mechanism) const;
+  bool IsForLogins(const VString& mechanism) const;
   bool AcquireServerCredentials();
   void OnToken(SSH2::SSHPacket& packet);
   void OnMic(SSH2::SSHPacket& packet);
