@@ -1,8 +1,8 @@
 #include "server/tervoxd/auth/Authentication.h"
 
+#include "server/tervoxd/auth/AuthMessages.h"
 #include "server/tervoxd/auth/AuthenticationService.h"
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
-#include "server/tervoxd/auth/NoneAuthenticator.h"
 #include "server/tervoxd/auth/PamAuthenticator.h"
 #include "server/tervoxd/auth/PasswordAuthenticator.h"
 #include "server/tervoxd/auth/PublicKeyAuthenticator.h"
@@ -13,6 +13,22 @@ void RegisterAuthenticationService() {
                                 return MakeObject<AuthenticationService>(pump);
                               });
 }
+
+namespace {
+
+// "none" always fails. The answer tells the client which methods there are.
+class NoneAuthenticator final : public Authenticator {
+ public:
+  using Authenticator::Authenticator;
+
+  void Authenticate(SSH2::SSHPacket&, IUser& user) override {
+    Log(msg::MethodNoneReceived, user.GetDisplayName(), service_.GetContinueList());
+    service_.AuthenticationFailed(*this, /*countFailure=*/false);
+  }
+  const char* GetMethodName() const override { return "none"; }
+};
+
+}  // namespace
 
 template <class Method>
 static AuthenticatorPointer Create(IAuthenticationService& service, const char*) {

@@ -117,7 +117,7 @@ void AuthenticationService::OnRequest(SSHPacket& request) {
     LogUnavailable(methodName);
     return Refuse(/*countFailure=*/!isNone);
   }
-  if (TakesPassword(methodName) && !IsForUser(methodName)) return;
+  if (TakesPassword(methodName) && !IsAllowedForUser(methodName)) return;
   const AuthenticatorPointer method = method_;  // which a verdict drops
   method->Authenticate(request, *user);
 }
@@ -127,15 +127,19 @@ void AuthenticationService::LogUnavailable(const VString& method) const {
                 SSH2::MakePrintable(CutForLog(method)), session_->GetUser()->GetDisplayName());
 }
 
-// Refuses a method that the user's sub-configuration doesn't allow before the password is checked.
-// Afterwards, the refusal would tell that it was right.
-bool AuthenticationService::IsForUser(const VString& method) {
+// Refuses a method that the user's sub-configuration doesn't allow. That happens before the
+// password is checked: afterwards, the refusal would tell that it was right.
+bool AuthenticationService::IsAllowedForUser(const VString& method) {
   const bool isConfigured = session_->ApplyUserSubconfiguration();
   if (isConfigured && IsMethodAllowed(method, *session_->GetConfig())) return true;
   LogUnavailable(method);
   DropMethod();
   UpdateContinueList();
-  isConfigured ? Refuse(/*countFailure=*/false) : DisconnectUnconfigured();
+  if (isConfigured) {
+    Refuse(/*countFailure=*/false);
+  } else {
+    DisconnectUnconfigured();
+  }
   return false;
 }
 

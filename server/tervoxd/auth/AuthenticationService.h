@@ -1,7 +1,7 @@
 #pragma once
 
 #include "server/session/LoginFailures.h"
-#include "server/tervoxd/auth/IAuthenticator.h"
+#include "server/tervoxd/auth/Authenticator.h"
 #include "ssh/transport/Service.h"
 
 // The service "ssh-userauth" of one session. It gives each of the client's requests to the method
@@ -24,8 +24,8 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   // IAuthenticationService
   IClientSession& GetClientSession() const override { return *session_; }
   SSH2::IPacketPump& GetPacketPump() override { return pump_; }
-  void AuthenticationSucceeded(IAuthenticator& method, bool accountChecked) override;
-  void AuthenticationFailed(IAuthenticator& method, bool countFailure) override;
+  void AuthenticationSucceeded(Authenticator& method, bool accountChecked) override;
+  void AuthenticationFailed(Authenticator& method, bool countFailure) override;
   VString GetContinueList() const override;
   bool IsKeyAwaited() const override;
 
@@ -39,7 +39,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   bool CanContinueWith(const VString& method) const;
   static bool TakesPassword(const VString& method);
   void LogUnavailable(const VString& method) const;
-  bool IsForUser(const VString& method);  // false: the client has been refused
+  bool IsAllowedForUser(const VString& method);  // false: the client has been refused
   void DropMethod();
 
   // Verdicts.
@@ -48,7 +48,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   bool IsMoreRequired(const IUser& user) const;
   bool IsStillRequired(const VString& method) const;
   bool IsPasswordAwaited(const IUser& user) const;  // before the offered key can be saved
-  void RefuseAfterAll(const VString& method, IUser& user, bool countFailure = true);
+  void RefuseAfterSuccess(const VString& method, IUser& user, bool countFailure = true);
   void NoteFailure(const VString& method);
   void LeaveNothingToTry();
   void CompleteLogin(const VString& method, IUser& user);
@@ -66,7 +66,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   VArray<VString> continueList_;
   VUnicodeString userName_;    // of the client's last request
   VArray<VString> succeeded_;  // methods, for that user
-  VArray<VString> proved_;     // the same, also if the account was refused afterwards
+  VArray<VString> proved_;     // the same, with those that RefuseAfterSuccess has taken back
   bool hasPasswordFailed_ = false;
   LoginFailures failures_;  // of all users on this connection
   uint32_t requests_ = 0;

@@ -3,7 +3,7 @@
 #include "server/session/SessionMessages.h"
 #include "server/tervoxd/auth/AuthMessages.h"
 #include "server/tervoxd/auth/AuthenticationService.h"
-#include "server/tervoxd/auth/AuthenticatorBase.h"
+#include "server/tervoxd/auth/Authenticator.h"
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
 #include "server/tervoxd/auth/AutosavedKeys.h"
 #include "server/users/PamSession.h"
@@ -16,7 +16,7 @@
 using SSH2::DisconnectReason;
 using SSH2::SSHPacket;
 
-void AuthenticationService::AuthenticationFailed(IAuthenticator& method, bool countFailure) {
+void AuthenticationService::AuthenticationFailed(Authenticator& method, bool countFailure) {
   if (&method != method_.Get()) return;
   const auto self = VUnknownPointer<AuthenticationService>::Retain(this);
   const VString name = method.GetMethodName();
@@ -31,7 +31,7 @@ bool AuthenticationService::TakesPassword(const VString& method) {
   return method == "password" || method == "keyboard-interactive";
 }
 
-void AuthenticationService::AuthenticationSucceeded(IAuthenticator& method, bool accountChecked) {
+void AuthenticationService::AuthenticationSucceeded(Authenticator& method, bool accountChecked) {
   if (&method != method_.Get()) return;
   const auto self = VUnknownPointer<AuthenticationService>::Retain(this);
   const VString name = method.GetMethodName();
@@ -49,7 +49,7 @@ void AuthenticationService::AuthenticationSucceeded(IAuthenticator& method, bool
   const bool canContinue = !IsPasswordAwaited(*user) || CanContinueWith("password");
   if (isMethodAllowed && canContinue) return CheckLogon(name, accountChecked, *user);
   user->LogAuthenticationRejected(*session_, name.c_str());
-  RefuseAfterAll(name, *user);
+  RefuseAfterSuccess(name, *user);
 }
 
 void AuthenticationService::CheckLogon(const VString& method, bool accountChecked, IUser& user) {
@@ -62,13 +62,13 @@ void AuthenticationService::CheckLogon(const VString& method, bool accountChecke
       return SendFailure(/*partialSuccess=*/true);
     case LogonOutcome::UnknownError:
       user.LogAuthenticationRejected(*session_, method.c_str());
-      return RefuseAfterAll(method, user);
+      return RefuseAfterSuccess(method, user);
     case LogonOutcome::PamFailure: {
       // PAM's text, such as that the password has expired, also tells that it was right. Without a
       // text, the answer is that to a wrong password.
       const bool isGuess = TakesPassword(method) && user.GetPamMessage().IsEmpty();
       SendPamMessage(user);
-      return RefuseAfterAll(method, user, /*countFailure=*/isGuess);
+      return RefuseAfterSuccess(method, user, /*countFailure=*/isGuess);
     }
     case LogonOutcome::RootDenied:
       failures_.Record(*session_);
@@ -76,7 +76,7 @@ void AuthenticationService::CheckLogon(const VString& method, bool accountChecke
     case LogonOutcome::LoginsDisabled:
       return pump_.Disconnect(DisconnectReason::ByApplication, report);
     case LogonOutcome::AccessDenied:
-      return TakesPassword(method) ? RefuseAfterAll(method, user) : LeaveNothingToTry();
+      return TakesPassword(method) ? RefuseAfterSuccess(method, user) : LeaveNothingToTry();
   }
 }
 
@@ -117,7 +117,8 @@ bool AuthenticationService::IsPasswordAwaited(const IUser& user) const {
 }
 
 // The method has succeeded, but the user may not log in. The client may try the method again.
-void AuthenticationService::RefuseAfterAll(const VString& method, IUser& user, bool countFailure) {
+void AuthenticationService::RefuseAfterSuccess(const VString& method, IUser& user,
+                                               bool countFailure) {
   succeeded_.RemoveAt(succeeded_.GetCount() - 1);
   if (method == "publickey") user.SetAuthenticatedKey(nullptr);
   user.SetPamMessage({});  // the next method may change the expired password

@@ -3,7 +3,7 @@
 #include <functional>
 #include <vector>
 
-#include "server/tervoxd/auth/IAuthenticator.h"
+#include "server/tervoxd/auth/Authenticator.h"
 
 using AuthenticatorFactory =
     std::function<AuthenticatorPointer(IAuthenticationService& service, const char* method)>;

@@ -3,7 +3,7 @@
 #include "server/interfaces/IClientSession.h"
 #include "ssh/transport/IPacketPump.h"
 
-class IAuthenticator;
+class Authenticator;
 
 // What a log-in method calls of the service that runs it. Verdicts of a method that has been
 // cancelled are ignored.
@@ -13,8 +13,8 @@ class IAuthenticationService {
   virtual IClientSession& GetClientSession() const = 0;
   virtual SSH2::IPacketPump& GetPacketPump() = 0;
   // `accountChecked`: PAM has already checked the account.
-  virtual void AuthenticationSucceeded(IAuthenticator& method, bool accountChecked) = 0;
-  virtual void AuthenticationFailed(IAuthenticator& method, bool countFailure) = 0;
+  virtual void AuthenticationSucceeded(Authenticator& method, bool accountChecked) = 0;
+  virtual void AuthenticationFailed(Authenticator& method, bool countFailure) = 0;
   virtual VString GetContinueList() const = 0;  // the methods that can continue
   virtual bool IsKeyAwaited() const = 0;  // whether a key or a ticket is required and still missing
 };

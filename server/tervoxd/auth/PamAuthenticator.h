@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-#include "server/tervoxd/auth/AuthenticatorBase.h"
+#include "server/tervoxd/auth/Authenticator.h"
 #include "server/users/PamSession.h"
 
 // "keyboard-interactive": PAM asks, and the client answers, any number of times. An internal user
@@ -17,9 +17,9 @@
 // PAM runs on a thread of its own, which waits for the answers, and is the only one to use the
 // user's PAM session meanwhile. It passes questions and the verdict to the event loop. The thread
 // has ended before the service gets the verdict, and before Cancel returns.
-class PamAuthenticator final : public AuthenticatorBase {
+class PamAuthenticator final : public Authenticator {
  public:
-  using AuthenticatorBase::AuthenticatorBase;
+  using Authenticator::Authenticator;
 
   void Authenticate(SSH2::SSHPacket& request, IUser& user) override;
   bool HandleMethodMessage(SSH2::SSHPacket& message) override;

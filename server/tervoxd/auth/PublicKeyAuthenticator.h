@@ -1,13 +1,13 @@
 #pragma once
 
-#include "server/tervoxd/auth/AuthenticatorBase.h"
+#include "server/tervoxd/auth/Authenticator.h"
 #include "ssh/keys/PublicKey.h"
 
 // "publickey". The client first asks whether a key is accepted, and then proves with a signature
 // that it has the private key. A refused question doesn't count as a failed log-in.
-class PublicKeyAuthenticator final : public AuthenticatorBase {
+class PublicKeyAuthenticator final : public Authenticator {
  public:
-  using AuthenticatorBase::AuthenticatorBase;
+  using Authenticator::Authenticator;
 
   void Authenticate(SSH2::SSHPacket& request, IUser& user) override;
   bool IsAllowedFor(IUser& user) const override;

@@ -1,14 +1,14 @@
 #pragma once
 
-#include "server/tervoxd/auth/AuthenticatorBase.h"
+#include "server/tervoxd/auth/Authenticator.h"
 #include "ssh/gssapi/GssapiLogin.h"
 
 // "gssapi-with-mic" and its forerunner "gssapi", which exchange tokens until the context is
 // complete, and "gssapi-keyex", which uses the context of the key exchange (RFC 4462).
-class GssapiAuthenticator final : public AuthenticatorBase {
+class GssapiAuthenticator final : public Authenticator {
  public:
   GssapiAuthenticator(IAuthenticationService& service, const char* method)
-      : AuthenticatorBase(service), method_(method) {}
+      : Authenticator(service), method_(method) {}
 
   void Authenticate(SSH2::SSHPacket& request, IUser& user) override;
   bool HandleMethodMessage(SSH2::SSHPacket& packet) override;

@@ -12,14 +12,15 @@
 #include "tests/support/TemporaryFolder.h"
 
 // A method that waits for the test's verdict.
-class HeldMethod final : public IAuthenticator {
+class HeldMethod final : public Authenticator {
  public:
-  HeldMethod(IAuthenticationService& service, const char* name) : service(service), name_(name) {
+  HeldMethod(IAuthenticationService& service, const char* name)
+      : Authenticator(service), name_(name) {
     latest = this;
   }
 
   static inline VUnknownPointer<HeldMethod> latest;
-  IAuthenticationService& service;
+  using Authenticator::service_;
   bool isCancelled = false;
 
   void Authenticate(SSH2::SSHPacket&, IUser&) override {}

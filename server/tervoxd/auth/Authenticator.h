@@ -1,12 +1,14 @@
 #pragma once
 
-#include "Library/VUtils/objects/VUnknown.h"
+#include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/auth/IAuthenticationService.h"
 #include "ssh/packet/SSHPacket.h"
 
 // A log-in method, serving one request of a client.
-class IAuthenticator : public VUnknown<IUnknown> {
+class Authenticator : public VUnknown<IUnknown> {
  public:
+  explicit Authenticator(IAuthenticationService& service) : service_(service) {}
+
   // `request` is read from behind the method's name, in no-throw mode. The method gives the service
   // a verdict, now or later, or goes on by sending a message of its own.
   virtual void Authenticate(SSH2::SSHPacket& request, IUser& user) = 0;
@@ -21,6 +23,16 @@ class IAuthenticator : public VUnknown<IUnknown> {
   // Asked after the method has succeeded, once the user's sub-configuration is in force.
   virtual bool IsAllowedFor(IUser&) const { return true; }
   virtual const char* GetMethodName() const = 0;
+
+ protected:
+  IClientSession& GetSession() const { return service_.GetClientSession(); }
+
+  template <class... Texts>
+  void Log(uint32_t id, const Texts&... texts) const {
+    LogForSession(GetSession(), topic::kAuthentication, id, texts...);
+  }
+
+  IAuthenticationService& service_;
 };
 
-using AuthenticatorPointer = VUnknownPointer<IAuthenticator>;
+using AuthenticatorPointer = VUnknownPointer<Authenticator>;
