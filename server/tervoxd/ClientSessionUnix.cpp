@@ -95,7 +95,7 @@ SSH2::ConnectionService* ClientSessionUnix::GetConnectionService() const {
 }
 
 void ClientSessionUnix::OnConnected() {
-  isProtocolStarted_ = true;
+  isLoggedIn_ = true;
   remoteForwards_ = std::make_unique<RemoteForwards>(*this, transport_->GetPacketPump());
   FireLoginTriggers();
   CancelAuthenticationTimer();
@@ -219,13 +219,15 @@ bool ClientSessionUnix::OnDebugText(const VUnicodeString& text, int, uint32_t fl
 }
 
 VLogEvent ClientSessionUnix::MakeTransportEvent(const VUnicodeString& text, uint32_t flags) const {
+  // In the order of SSH2::TraceFlags.
   static constexpr uint32_t kMessages[] = {msg::PeerTrace, msg::OwnTrace, msg::LocalTrace,
                                            msg::TransportError};
-  const uint32_t kind = flags % std::size(kMessages);
-  const bool isToBeShown = flags & SSH2::kAlwaysDisplay && isProtocolStarted_;
-  return MakeSessionEvent(
-      *this, isToBeShown || kind == SSH2::kTraceError ? topic::kConnection : topic::kDebug,
-      MakeSessionMessage(*this, kMessages[kind], kind == SSH2::kFromPeer ? CutForLog(text) : text));
+  const uint32_t kind = flags & ~SSH2::kAlwaysDisplay;
+  // A client that hasn't logged in can't have its texts shown.
+  const bool isShown = kind == SSH2::kTraceError || (flags & SSH2::kAlwaysDisplay && isLoggedIn_);
+  const VUnicodeString shown = kind == SSH2::kFromPeer ? CutForLog(text) : text;
+  return MakeSessionEvent(*this, isShown ? topic::kConnection : topic::kDebug,
+                          MakeSessionMessage(*this, kMessages[kind], shown));
 }
 
 // ---- The end. ----
@@ -252,7 +254,7 @@ void ClientSessionUnix::EndSession() {
 
 void ClientSessionUnix::OnClosed(const IReportMessageParams& error, SSH2::CloseInitiator initiator,
                                  uint32_t, const VConfigFixupOffer*) {
-  if (isProtocolStarted_) FireLogoutTriggers();
+  if (isLoggedIn_) FireLogoutTriggers();
   LogClose(error, initiator);
   StopTimers();
   remoteForwards_.reset();

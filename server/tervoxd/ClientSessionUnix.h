@@ -76,13 +76,13 @@ class ClientSessionUnix final : public CommonClientSession,
   void LogClose(const IReportMessageParams& error, SSH2::CloseInitiator initiator) const;
   void LogUnmatchedAlgorithms() const;
 
-  // What every key exchange goes by. With the lists of the user's own sub-configuration, which only
-  // applies once he has logged in, the next exchange could fail in the middle of a transfer.
+  // What every key exchange goes by. The user's own sub-configuration applies only after the
+  // log-in: with its lists, the next exchange could fail in the middle of a transfer.
   std::shared_ptr<const KovelConfig> exchangeConfig_;
   SSH2::TransportPointer transport_;
   SocketPointer connection_;  // the transport's, only to be asked for its state
   std::unique_ptr<RemoteForwards> remoteForwards_;  // while the user is logged in
-  bool isProtocolStarted_ = false;
+  bool isLoggedIn_ = false;
   Deadline rekeyTimer_;
   Deadline keepAliveTimer_;
 };

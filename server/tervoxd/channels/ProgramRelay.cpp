@@ -51,9 +51,12 @@ void ProgramRelay::LogFailure(const wchar_t* operation) const {
 // ---- Input. ----
 
 void ProgramRelay::TakeInput(Bytes data) {
-  size_t gone = data.size();  // all of it, when no program reads it
-  if (streams_.input != -1)
-    gone = waiting_.empty() ? Write(data, L"SessionChannelUnix::OnChannelReceive") : 0;
+  size_t gone = 0;
+  if (streams_.input == -1) {
+    gone = data.size();  // no program reads it
+  } else if (waiting_.empty()) {
+    gone = Write(data, L"SessionChannelUnix::OnChannelReceive");
+  }
   Acknowledge(gone);
   if (gone == data.size()) return;
   waiting_.insert(waiting_.end(), data.begin() + static_cast<ptrdiff_t>(gone), data.end());

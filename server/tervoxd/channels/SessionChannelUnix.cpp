@@ -151,8 +151,8 @@ static winsize ReadWindowSize(SSHPacket& packet) {
           static_cast<uint16_t>(height)};
 }
 
-// Terminals, displays and agents' sockets are for programs. There are few terminals for the whole
-// machine, and a user who could hold them without running anything would keep out all others.
+// Terminals, displays and agents' sockets are for programs. The machine has few terminals: users
+// who may run nothing must not take them from the others.
 bool SessionChannelUnix::MayRunPrograms() const {
   if (session_->HasRight(access_type::kShell) ||
       session_->HasRight(access_type::kRemoteExecution)) {
@@ -235,9 +235,9 @@ void SessionChannelUnix::AnswerAgent(SSHPacket&, RequestReply& reply) {
 
 // ---- What runs. ----
 
-// kill(2) also looks at the sender's real user, and as root this process could end what sudo runs
-// for the client. It never takes the client's real user itself, as the client could then stop it
-// while other sessions wait for it. So a child sends the signal.
+// The real user of this process is root, which may also end what the user runs with sudo. If the
+// process took the user as its real user, the user could stop it while it holds a lock that other
+// sessions wait for. So a child does that, and sends the signal.
 static bool SendAsRealUser(pid_t to, int signal) {
   const pid_t child = fork();
   if (child == 0) {

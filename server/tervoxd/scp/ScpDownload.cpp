@@ -145,7 +145,7 @@ void ScpDownload::OfferEntry(const VString& path, SftpAttrib attributes) {
   Offer(path, std::move(attributes));
 }
 
-// To a folder that is being sent: that would go on for ever.
+// Whether the link leads to a directory that is being sent, whose copy would then have no end.
 bool ScpDownload::LeadsBack(const VString& link) const {
   const auto find = [this](const VString& path) {
     VirtualFileSystem::RealPath at;

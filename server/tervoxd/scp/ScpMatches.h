@@ -3,6 +3,7 @@
 #include "server/tervoxd/scp/ScpCommandLine.h"
 #include "server/vfs/VirtualFileSystem.h"
 
-// The files that a pattern stands for; none for a path without one.
 enum class Case { Matters, IsIgnored };
+
+// The files that the path's pattern stands for; none for a path without a pattern.
 std::vector<VString> FindMatches(VirtualFileSystem& files, const ScpPath& path, Case letters);
