@@ -1,14 +1,10 @@
 #include "config/KovelConfig.h"
 
-#include <pwd.h>
-
 #include <algorithm>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/net/InternetAddress.h"
 #include "config/ConfigMessages.h"
-#include "config/accounts/ListedUser.h"
-#include "config/accounts/LoginShell.h"
 #include "config/accounts/UserDatabaseFile.h"
 #include "config/profile/ProfileStore.h"
 #include "ssh/algorithms/AlgorithmTables.h"
@@ -152,38 +148,6 @@ void KovelConfig::SetTriggers() {
 const ::UserDatabaseFile* KovelConfig::GetEnabledDatabase() const {
   const auto& database = UserDatabaseFile.GetUserDatabase();
   return database.IsEnabled() ? &database : nullptr;
-}
-
-void KovelConfig::WarnOfSharedAccount() const {
-  const auto* const database = GetEnabledDatabase();
-  if (!database) return;
-  UserDatabaseUser anybody;
-  anybody.AddGroup(database->GetAllUsersGroup().GetSecurityIdentifier());
-  const ListedUser guest(VString(UserDatabaseLocalUserName), anybody);
-  for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
-    root.accessList.WarnOfSharedAccount(guest, root_right::kAll);
-  }
-  AccessControl->WarnOfSharedAccount(guest, access_type::kAll);
-  SFTPCommandControl->WarnOfSharedAccount(guest, sftp_command::kAll);
-
-  const passwd* const account = getpwnam(guest.GetAccount().c_str());
-  const bool hasShell = account && !IsNoShell(account->pw_shell);
-  const bool mayRunIt = AccessControl->IsAccessAllowed(guest, access_type::kShell) ||
-                        AccessControl->IsAccessAllowed(guest, access_type::kRemoteExecution);
-  if (hasShell && mayRunIt) WarnOfConfig(msg::SharedAccountHasShell, UserDatabaseLocalUserName);
-}
-
-void KovelConfig::WarnOfLimitedMembers() const {
-  for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
-    root.accessList.WarnOfLimitedMembers(VString(UserDatabaseLocalUserName), GetEnabledDatabase(),
-                                         root_right::kAll);
-  }
-  if (!applied_.empty()) return;  // the daemon's own map is asked
-  AccessControlList groups;
-  for (const auto& entry : *SubconfigurationUserMap.GetValue()) {
-    entry.members.WarnOfMembersOf(groups, VString(UserDatabaseLocalUserName), GetEnabledDatabase());
-    groups.AddGroupsOf(entry.members);
-  }
 }
 
 bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error) {

@@ -35,7 +35,8 @@
 // sub-configuration applies lays it over a copy.
 class KovelConfig : public VProfileStruct<KovelConfig> {
  public:
-  // In the source: with some 180 options, they cost every file that made one seconds to compile.
+  // Defined in KovelConfig.cpp: there are so many options that each file with these functions takes
+  // seconds to compile.
   KovelConfig();
   KovelConfig(const KovelConfig&);  // shares only the list of denied users
   ~KovelConfig();
@@ -54,12 +55,9 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // Tries each, and logs what is wrong with it. Returns 0, or the message of one that fails.
   uint32_t TestSubconfigurations(bool withPaths) const;
 
-  // These two are for tests of the configuration: a file server or a directory that doesn't answer
-  // would hold up everybody. The first logs which files and folders aren't there that the daemon
-  // only looks for when a user needs them, the second which entries for a user have no effect
-  // beside those for his groups.
-  void WarnOfMissingPaths() const;
-  void WarnOfLimitedMembers() const;
+  // Only called to test the configuration, as they wait for file servers and directories.
+  void WarnOfMissingPaths() const;    // which the daemon needs once a user has logged in
+  void WarnOfLimitedMembers() const;  // entries for users that their groups' entries make useless
 
   // See AccessControlList::ResolveEntries.
   bool ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error);
@@ -368,7 +366,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
 
   bool LoadKey(VProfileKey& key, IReportMessageParams& error);
   bool Complete(IReportMessageParams& error);
-  // Once the whole file was read: a sub-configuration may replace the one by the other.
+  // False if there are both RestrictSFTPToHome and virtual directories. Asked once the whole file
+  // was read, as a sub-configuration may replace the one by the other.
   bool CheckHome(IReportMessageParams& error) const;
   void FillInFromOlderOptions();
   void CompleteAddresses();
@@ -381,5 +380,5 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   TriggerGroupMap triggers_;
   std::shared_ptr<DenyUsersFilterList> denyUsers_ = std::make_shared<DenyUsersFilterList>();
   mutable uint16_t lastPassivePort_ = 0;
-  ConfigPlace homePlace_;  // of what CheckHome compares, the last that was given
+  ConfigPlace homePlace_;  // where the later of these two options stands
 };

@@ -1,3 +1,4 @@
+#include <pwd.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -7,6 +8,10 @@
 #include "Library/VUtils/text/Tokenize.h"
 #include "config/ConfigMessages.h"
 #include "config/KovelConfig.h"
+#include "config/accounts/AccessListWarnings.h"
+#include "config/accounts/ListedUser.h"
+#include "config/accounts/LoginShell.h"
+#include "config/accounts/UserDatabaseFile.h"
 
 // Values that are valid, but that the administrator has probably meant otherwise.
 
@@ -187,4 +192,34 @@ void KovelConfig::WarnOfMissingPaths() const {
       }
     }
   }
+}
+
+void KovelConfig::WarnOfSharedAccount() const {
+  const auto* const database = GetEnabledDatabase();
+  if (!database) return;
+  UserDatabaseUser anybody;
+  anybody.AddGroup(database->GetAllUsersGroup().GetSecurityIdentifier());
+  const ListedUser guest(VString(UserDatabaseLocalUserName), anybody);
+  for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
+    ::WarnOfSharedAccount(root.accessList, guest, root_right::kAll);
+  }
+  ::WarnOfSharedAccount(AccessControl, guest, access_type::kAll);
+  ::WarnOfSharedAccount(SFTPCommandControl, guest, sftp_command::kAll);
+
+  const passwd* const account = getpwnam(guest.GetAccount().c_str());
+  const bool hasShell = account && !IsNoShell(account->pw_shell);
+  const bool mayRunIt = AccessControl->IsAccessAllowed(guest, access_type::kShell) ||
+                        AccessControl->IsAccessAllowed(guest, access_type::kRemoteExecution);
+  if (hasShell && mayRunIt) WarnOfConfig(msg::SharedAccountHasShell, UserDatabaseLocalUserName);
+}
+
+void KovelConfig::WarnOfLimitedMembers() const {
+  const AccountSources accounts = {VString(UserDatabaseLocalUserName), GetEnabledDatabase()};
+  for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
+    ::WarnOfLimitedMembers(root.accessList, accounts, root_right::kAll);
+  }
+  if (!applied_.empty()) return;  // the daemon's own map is asked
+  std::vector<const AccessControlList*> members;
+  for (const auto& entry : *SubconfigurationUserMap.GetValue()) members.push_back(&entry.members);
+  WarnOfLateMembers(members, accounts);
 }

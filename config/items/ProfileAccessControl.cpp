@@ -5,6 +5,7 @@
 #include <map>
 
 #include "Library/VUtils/text/Tokenize.h"
+#include "config/accounts/AccessListWarnings.h"
 #include "config/accounts/AccountMessages.h"
 #include "config/items/ItemMessages.h"
 #include "config/profile/ReadConfigFile.h"
@@ -67,7 +68,7 @@ void AccessRightsForm::WarnOfForgotten(const AccessControlList& list, uint32_t e
   VStringArray forgotten;
   uint32_t rights = 0;
   for (const RightWord& word : words) {
-    if (list.FindForgotten(word.rights & ~rights) == 0) continue;
+    if (FindForgotten(list, word.rights & ~rights) == 0) continue;
     forgotten.Add(word.word);
     rights |= word.rights;
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Library/VUtils/text/Tokenize.h"
+#include "config/accounts/AccessListWarnings.h"
 #include "config/accounts/AccountMessages.h"
 #include "config/items/AccessListText.h"
 #include "config/items/EntryWarnings.h"
@@ -64,11 +65,11 @@ class RootReader {
         !ReadAccessLists(root.accessList, "{" + text.GetRest())) {
       return false;
     }
-    if (root.accessList.FindForgotten(root_right::kUse) != 0) {
+    if (FindForgotten(root.accessList, root_right::kUse) != 0) {
       parser_.Fail(report_, msg::RootForNobody, root.alias.IsEmpty() ? head_ : root.alias);
       LogConfigWarning(report_);
     }
-    if (root.IsUnrestricted() && root.accessList.AllowsSomeOnly(root_right::kAll)) {
+    if (root.IsUnrestricted() && AllowsSomeOnly(root.accessList, root_right::kAll)) {
       parser_.Fail(report_, msg::PermissionsWithoutRoot, head_);
       LogConfigWarning(report_);
     }
