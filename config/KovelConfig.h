@@ -325,7 +325,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Number<uint32_t> TransportReceiveBufferSize{L"Transport Receive Buffer Size", 0, {0, L"bytes"}};
   Number<uint32_t> TransportReceiveBufferCount{L"Transport Receive Buffer Count", 0};
 
-  // Only the key store sets these.
+  // Only the key store has these. All but the last are without effect on this system.
   Flag EnableDomainControllerUser{L"Enable Domain Controller User", false};
   Flag LaunchRemoteExecUsingCommandShell{L"Launch Remote Exec Using Command Shell", false};
   Flag ForceTTYMode{L"Force TTY Mode", false};
@@ -374,6 +374,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void SetTriggers();
   void WarnOfMistakes() const;
   void WarnOfSharedAccount() const;
+  // A user's sub-configuration applies only after the log-in. `offered`: the methods until then.
+  void WarnOfLateOptions(const KovelConfig& forUser, const VStringArray& offered) const;
   const class UserDatabaseFile* GetEnabledDatabase() const;
 
   std::vector<VUnicodeString> applied_;

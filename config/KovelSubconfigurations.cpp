@@ -1,6 +1,4 @@
 #include "Library/VUtils/log/Report.h"
-#include "Library/VUtils/text/Tokenize.h"
-#include "config/ConfigMessages.h"
 #include "config/KovelConfig.h"
 
 // The files that are laid over the configuration for some clients and users.
@@ -29,44 +27,26 @@ uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
       if (!tested.insert(entry.path).second) continue;
       VReportMessageParams error;
       KovelConfig config(*this);
-      if (config.ApplySubconfiguration(ConfigText::Read(entry.path), error) &&
-          config.ResolveAccessLists(AccessControlList::Scope::All, error)) {
-        config.WarnOfSharedAccount();
-        if (withPaths) config.WarnOfLimitedMembers();
-        if (withPaths) config.WarnOfMissingPaths();
-        check(config, entry.path);
-      } else {
+      if (!config.ApplySubconfiguration(ConfigText::Read(entry.path), error) ||
+          !config.ResolveAccessLists(AccessControlList::Scope::All, error)) {
         ReportMessage(topic::kError, error);
         failure = error.GetMessageId();
+        continue;
       }
+      config.WarnOfSharedAccount();
+      if (withPaths) config.WarnOfLimitedMembers();
+      if (withPaths) config.WarnOfMissingPaths();
+      check(config);
     }
   };
   // The methods that clients are offered before the user is known.
   VStringArray offered = AuthenticationsAllowed;
-  test(SubconfigurationNetworkMap.GetValue(), [&](const KovelConfig& config, const auto&) {
-    for (const VUnicodeString& method : config.AuthenticationsAllowed.GetValue()) {
+  test(SubconfigurationNetworkMap.GetValue(), [&](const KovelConfig& forNetwork) {
+    for (const VUnicodeString& method : forNetwork.AuthenticationsAllowed.GetValue()) {
       offered.Add(method);
     }
   });
-  test(*SubconfigurationUserMap.GetValue(), [&](const KovelConfig& config, const auto& path) {
-    VArray<VUnicodeString> late;
-    for (const VUnicodeString& method : config.AuthenticationsAllowed.GetValue()) {
-      if (offered.Find(method.c_str()) == VStringArray::npos) late.Add(method);
-    }
-    if (!late.IsEmpty()) WarnOfConfig(msg::MethodsComeTooLate, path, VJoinStrings(late, L", "));
-    const auto warnIfChanged = [&](auto option) {
-      if ((config.*option).GetValue() == (this->*option).GetValue()) return;
-      WarnOfConfig(msg::OptionComesTooLate, path, (this->*option).GetOptionName());
-    };
-    warnIfChanged(&KovelConfig::FailedAuthCommand);
-    warnIfChanged(&KovelConfig::EnableAuthenticationBanner);
-    warnIfChanged(&KovelConfig::AuthenticationBannerPath);
-    warnIfChanged(&KovelConfig::KeyExchangeMethods);
-    warnIfChanged(&KovelConfig::HostKeyAlgorithms);
-    warnIfChanged(&KovelConfig::Ciphers);
-    warnIfChanged(&KovelConfig::MACs);
-    warnIfChanged(&KovelConfig::Compressions);
-    warnIfChanged(&KovelConfig::CompressionLevel);
-  });
+  test(*SubconfigurationUserMap.GetValue(),
+       [&](const KovelConfig& forUser) { WarnOfLateOptions(forUser, offered); });
   return failure;
 }

@@ -223,3 +223,26 @@ void KovelConfig::WarnOfLimitedMembers() const {
   for (const auto& entry : *SubconfigurationUserMap.GetValue()) members.push_back(&entry.members);
   WarnOfLateMembers(members, accounts);
 }
+
+void KovelConfig::WarnOfLateOptions(const KovelConfig& forUser, const VStringArray& offered) const {
+  const VUnicodeString& path = forUser.applied_.back();
+  VArray<VUnicodeString> late;
+  for (const VUnicodeString& method : forUser.AuthenticationsAllowed.GetValue()) {
+    if (offered.Find(method.c_str()) == VStringArray::npos) late.Add(method);
+  }
+  if (!late.IsEmpty()) WarnOfConfig(msg::MethodsComeTooLate, path, VJoinStrings(late, L", "));
+
+  const auto warnIfChanged = [&](auto option) {
+    if ((forUser.*option).GetValue() == (this->*option).GetValue()) return;
+    WarnOfConfig(msg::OptionComesTooLate, path, (this->*option).GetOptionName());
+  };
+  warnIfChanged(&KovelConfig::FailedAuthCommand);
+  warnIfChanged(&KovelConfig::EnableAuthenticationBanner);
+  warnIfChanged(&KovelConfig::AuthenticationBannerPath);
+  warnIfChanged(&KovelConfig::KeyExchangeMethods);
+  warnIfChanged(&KovelConfig::HostKeyAlgorithms);
+  warnIfChanged(&KovelConfig::Ciphers);
+  warnIfChanged(&KovelConfig::MACs);
+  warnIfChanged(&KovelConfig::Compressions);
+  warnIfChanged(&KovelConfig::CompressionLevel);
+}
