@@ -427,8 +427,7 @@ bool KovelConfig::CheckMethods(VProfileData& option, IParser* parser,
     (kMethods.Find(method.c_str()) != VStringArray::npos ? known : unknown).Add(method);
   }
   if (unknown.IsEmpty()) {
-    if (known.IsEmpty() && parser)
-      parser->Fail(report, msg::NoMethodAllowed, option.GetOptionName());
+    if (known.IsEmpty() && parser) parser->Warn(msg::NoMethodAllowed, option.GetOptionName());
     return true;
   }
   if (known.IsEmpty()) {
@@ -484,11 +483,11 @@ template <auto kItem>
 bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMessageParams& report) {
   const ProfileFilterList& table = this->*kItem;
   if (!parser) return table.Validate(report);
-  const bool isMeant = table->IsEmpty() && kItem != &KovelConfig::ConnectionFilterTableV2;
+  // An empty table can be meant, unless it refuses all clients.
+  if (table->IsEmpty() && kItem != &KovelConfig::ConnectionFilterTableV2) return true;
   const ConnectionFilterList filter = table.CreateFilterList(msg::ConnectionFilterNotValid);
-  if (isMeant) return true;
   if (std::ranges::none_of(filter.GetEntries(), &ConnectionFilterListEntry::AllowsAnybody)) {
-    parser->Fail(report, msg::FilterAllowsNothing, option.GetOptionName());
+    parser->Warn(msg::FilterAllowsNothing, option.GetOptionName());
     return true;
   }
   static constexpr struct {
@@ -498,13 +497,9 @@ bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMess
                    {AF_INET6, L"IPv6", L"::/0", L"IPv4"}};
   for (const auto& [family, name, all, other] : kFamilies) {
     if (filter.ForgetsFamily(family)) {
-      parser->Fail(report, msg::FilterForgetsFamily, option.GetOptionName());
-      report.AddInsert(name);
-      report.AddInsert(all);
+      parser->Warn(msg::FilterForgetsFamily, option.GetOptionName(), {name, all});
     } else if (filter.RestrictsFamily(family)) {
-      parser->Fail(report, msg::FilterRestrictsFamily, option.GetOptionName());
-      report.AddInsert(other);
-      report.AddInsert(name);
+      parser->Warn(msg::FilterRestrictsFamily, option.GetOptionName(), {other, name});
     }
   }
   return true;
@@ -515,24 +510,22 @@ static bool HasVariable(VUnicodeString path, const wchar_t* name) {
   return path.Find(name) != -1;
 }
 
-bool KovelConfig::CheckKeyFolder(VProfileData& option, IParser* parser,
-                                 IReportMessageParams& report) {
+bool KovelConfig::CheckKeyFolder(VProfileData& option, IParser* parser, IReportMessageParams&) {
   if (!parser || PublicKeyFolder->IsEmpty()) return true;
-  WarnOfVariables(PublicKeyFolder, *parser, report);
+  WarnOfVariables(PublicKeyFolder, *parser);
   if (!HasVariable(PublicKeyFolder, L"$HOME") && !HasVariable(PublicKeyFolder, L"$USER")) {
-    parser->Fail(report, msg::KeyFolderOfAll, option.GetOptionName());
+    parser->Warn(msg::KeyFolderOfAll, option.GetOptionName());
   } else if (PublicKeyFolder->Right(16).CompareNoCase(L"/authorized_keys") == 0) {
-    parser->Fail(report, msg::KeyFolderIsFile, option.GetOptionName());
+    parser->Warn(msg::KeyFolderIsFile, option.GetOptionName());
   }
   return true;
 }
 
-bool KovelConfig::CheckHomeTemplate(VProfileData& option, IParser* parser,
-                                    IReportMessageParams& report) {
+bool KovelConfig::CheckHomeTemplate(VProfileData& option, IParser* parser, IReportMessageParams&) {
   if (!parser || UserDatabaseHomeDirectory->IsEmpty()) return true;
-  WarnOfVariables(UserDatabaseHomeDirectory, *parser, report);
+  WarnOfVariables(UserDatabaseHomeDirectory, *parser);
   if (!HasVariable(UserDatabaseHomeDirectory, L"$USER")) {
-    parser->Fail(report, msg::HomeOfAll, option.GetOptionName());
+    parser->Warn(msg::HomeOfAll, option.GetOptionName());
   }
   return true;
 }

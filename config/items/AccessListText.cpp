@@ -15,8 +15,7 @@ static bool IsEverybody(const VUnicodeString& entry) {
   return whom == L"*" && entry.find(L'=') == VUnicodeString::npos;
 }
 
-void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser,
-                         IReportMessageParams& report) {
+void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser) {
   const auto allowsAll = [](const NamesList& list) {
     return list.isAllow && !list.isGroup && std::ranges::any_of(list.names, IsEverybody);
   };
@@ -27,8 +26,7 @@ void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& par
       const bool isRestriction =
           name.find(L':') == VUnicodeString::npos || name.find(L'=') != VUnicodeString::npos;
       if (!list.isAllow || !isRestriction || IsEverybody(name)) continue;
-      parser.Fail(report, msg::AllowedBesideAll, name);
-      LogConfigWarning(report);
+      parser.Warn(msg::AllowedBesideAll, name);
     }
   }
 }

@@ -17,8 +17,7 @@ struct NamesList {
 bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& parser,
                     IReportMessageParams& report);
 // All lists of one right add up, while on other servers each restricts the others.
-void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser,
-                         IReportMessageParams& report);
+void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser);
 
 // Takes «login{…}» apart: the word before the brace, without blanks, and the block from there on.
 bool SplitGroup(VUnicodeString& word, VString& block, const VUnicodeString& group,

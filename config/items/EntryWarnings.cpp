@@ -7,10 +7,9 @@
 #include "config/items/ItemMessages.h"
 #include "config/profile/ReadConfigFile.h"
 
-void WarnOfWords(const VStringArray& words, const IParser& parser, IReportMessageParams& report) {
+void WarnOfWords(const VStringArray& words, const IParser& parser) {
   for (const VUnicodeString& word : words) {
-    parser.Fail(report, msg::WordPassedOver, word);
-    LogConfigWarning(report);
+    parser.Warn(msg::WordPassedOver, word);
   }
 }
 
@@ -22,11 +21,9 @@ void WarnOfLateEntry(const VUnicodeString& whom, const ConfigPlace& place) {
 }
 
 void WarnOfWiderNetwork(const VUnicodeString& address, const VUnicodeString& wider,
-                        const IParser& parser, IReportMessageParams& report) {
+                        const IParser& parser) {
   if (wider.IsEmpty()) return;
-  parser.Fail(report, msg::NetworkIsWider, address);
-  report.AddInsert(wider.c_str());
-  LogConfigWarning(report);
+  parser.Warn(msg::NetworkIsWider, address, {wider});
 }
 
 static bool IsPartOfVariable(wchar_t ch) {
@@ -50,11 +47,8 @@ static VUnicodeString FindUnknownVariable(std::wstring_view path) {
   return {};
 }
 
-void WarnOfVariables(const VUnicodeString& path, const IParser& parser,
-                     IReportMessageParams& report) {
+void WarnOfVariables(const VUnicodeString& path, const IParser& parser) {
   const VUnicodeString variable = FindUnknownVariable(path);
   if (variable.IsEmpty()) return;
-  parser.Fail(report, msg::VariableUnknown, path);
-  report.AddInsert(variable.c_str());
-  LogConfigWarning(report);
+  parser.Warn(msg::VariableUnknown, path, {variable});
 }

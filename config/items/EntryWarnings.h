@@ -5,12 +5,11 @@
 // These log what has no effect in an option, though it was probably meant to limit something.
 
 // Words of an entry that are unknown or repeated.
-void WarnOfWords(const VStringArray& words, const IParser& parser, IReportMessageParams& report);
+void WarnOfWords(const VStringArray& words, const IParser& parser);
 // An entry for `whom` that an earlier entry hides.
 void WarnOfLateEntry(const VUnicodeString& whom, const ConfigPlace& place);
 // A network that is larger than it looks: see ConnectionFilterListEntry::FindWiderNetwork.
 void WarnOfWiderNetwork(const VUnicodeString& address, const VUnicodeString& wider,
-                        const IParser& parser, IReportMessageParams& report);
+                        const IParser& parser);
 // A variable of other programs in a path, «%u» or «${USER}», where $USER or $HOME is meant.
-void WarnOfVariables(const VUnicodeString& path, const IParser& parser,
-                     IReportMessageParams& report);
+void WarnOfVariables(const VUnicodeString& path, const IParser& parser);

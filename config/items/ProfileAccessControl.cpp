@@ -64,7 +64,7 @@ static bool AddNames(AccessControlList& out, const NamesList& list, uint32_t rig
 // A right that no entry allows is refused to all users. An administrator who only denies it to some
 // may think that the others have it, and that rights without an entry are allowed.
 void AccessRightsForm::WarnOfForgotten(const AccessControlList& list, uint32_t expected,
-                                       const IParser& parser, IReportMessageParams& report) const {
+                                       const IParser& parser) const {
   VStringArray forgotten;
   uint32_t rights = 0;
   for (const RightWord& word : words) {
@@ -73,8 +73,7 @@ void AccessRightsForm::WarnOfForgotten(const AccessControlList& list, uint32_t e
     rights |= word.rights;
   }
   if ((rights & expected) == 0) return;
-  parser.Fail(report, msg::RightsForNobody, VJoinStrings(forgotten, L", "));
-  LogConfigWarning(report);
+  parser.Warn(msg::RightsForNobody, VJoinStrings(forgotten, L", "));
 }
 
 bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, IParser& parser,
@@ -99,12 +98,12 @@ bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, I
     }
     std::ranges::move(lists, std::back_inserter(listsOf[right]));
   }
-  for (const auto& [right, lists] : listsOf) WarnBesideEverybody(lists, parser, report);
+  for (const auto& [right, lists] : listsOf) WarnBesideEverybody(lists, parser);
   // A log-in without files is useless. So a list that allows no more, or that only denies one right
   // to some users, was probably written in the belief that the rest is allowed.
   const bool isException = groups.GetCount() == 1 && denied != 0;
   const bool isUseful = (allowed & usual) != 0 && !isException;
-  WarnOfForgotten(out, isUseful ? named | needed : ~0u, parser, report);
+  WarnOfForgotten(out, isUseful ? named | needed : ~0u, parser);
   return true;
 }
 

@@ -18,7 +18,7 @@ static bool ReadEntries(VStringArray& out, const VStringArray& blocks, IParser& 
     BlockWords words;
     VReportMessageParams reason;
     if (!convert(entry, words, block, reason)) return parser.Fail(report, reason);
-    WarnOfWords(words.GetRest(), parser, report);
+    WarnOfWords(words.GetRest(), parser);
     out.Add(entry);
   }
   return true;
@@ -26,13 +26,12 @@ static bool ReadEntries(VStringArray& out, const VStringArray& blocks, IParser& 
 
 // Warns of entries that never count: a denial behind a permission for the same clients or for more,
 // and a permission behind such a denial.
-static void WarnOfEntries(const VStringArray& texts, const IParser& parser,
-                          IReportMessageParams& report) {
+static void WarnOfEntries(const VStringArray& texts, const IParser& parser) {
   ConnectionFilterList others[2];
   for (const VUnicodeString& text : texts) {
     const auto entry = ConnectionFilterListEntry::Create(text);
     if (!entry) continue;
-    WarnOfWiderNetwork(entry->GetAddress(), entry->FindWiderNetwork(), parser, report);
+    WarnOfWiderNetwork(entry->GetAddress(), entry->FindWiderNetwork(), parser);
     const auto isCovering = [&entry](const auto& earlier) { return earlier.Covers(*entry); };
     if (std::ranges::any_of(others[!entry->IsAllow()].GetEntries(), isCovering)) {
       WarnOfLateEntry(entry->GetAddress(), parser.FindPlace(entry->GetAddress()));
@@ -51,7 +50,7 @@ bool FilterListForm::ParseValue(VStringArray& out, const VString& text, IParser&
                    })) {
     return false;
   }
-  WarnOfEntries(out, parser, report);
+  WarnOfEntries(out, parser);
   return true;
 }
 
@@ -84,7 +83,7 @@ bool WhiteListForm::ParseValue(VStringArray& out, const VString& text, IParser& 
   // daemon starts all the same.
   for (size_t i = out.GetCount(); i-- > 0;) {
     if (const auto entry = DenyHostsWhiteListEntry::Create(out[i])) {
-      WarnOfWiderNetwork(entry->GetAddress(), entry->FindWiderNetwork(), parser, report);
+      WarnOfWiderNetwork(entry->GetAddress(), entry->FindWiderNetwork(), parser);
       continue;
     }
     parser.Fail(report, VReportMessageParams(msg::WhiteListEntryNotValid).With(out[i]));
@@ -92,8 +91,7 @@ bool WhiteListForm::ParseValue(VStringArray& out, const VString& text, IParser& 
     out.RemoveAt(i);
   }
   for (const VUnicodeString& entry : bare) {
-    parser.Fail(report, msg::EntryNotInBraces, entry);
-    LogConfigWarning(report);
+    parser.Warn(msg::EntryNotInBraces, entry);
   }
   return true;
 }

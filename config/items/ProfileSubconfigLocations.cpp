@@ -49,17 +49,14 @@ VUnicodeString FindLocationSubconfig(const SubconfigLocationArray& map,
 }
 
 // An entry that was meant for all other clients holds only for those of its own address family.
-static void WarnOfForgottenFamily(const SubconfigLocationArray& map, const IParser& parser,
-                                  IReportMessageParams& report) {
+static void WarnOfForgottenFamily(const SubconfigLocationArray& map, const IParser& parser) {
   const auto is4 = [](const auto& entry) { return entry.clients.GetFamily() == AF_INET; };
   const bool has4 = std::ranges::any_of(map, is4), has6 = !std::ranges::all_of(map, is4);
   const auto whole =
       std::ranges::find_if(map, [](const auto& entry) { return entry.clients.IsWholeFamily(); });
   if (whole == map.end() || (has4 && has6)) return;
-  parser.Fail(report, msg::LocationsForgetFamily, whole->clients.GetAddress());
-  report.AddInsert(has4 ? L"IPv6" : L"IPv4");
-  report.AddInsert(has4 ? L"::/0" : L"0.0.0.0/0");
-  LogConfigWarning(report);
+  parser.Warn(msg::LocationsForgetFamily, whole->clients.GetAddress(),
+              {has4 ? L"IPv6" : L"IPv4", has4 ? L"::/0" : L"0.0.0.0/0"});
 }
 
 bool SubconfigLocationsForm::ParseValue(SubconfigLocationArray& out, const VString& text,
@@ -72,8 +69,8 @@ bool SubconfigLocationsForm::ParseValue(SubconfigLocationArray& out, const VStri
     if (!location) {
       return parser.Fail(report, VReportMessageParams(msg::LocationSubconfigNotValid).With(entry));
     }
-    WarnOfWiderNetwork(location->clients.GetAddress(), location->clients.FindWiderNetwork(), parser,
-                       report);
+    WarnOfWiderNetwork(location->clients.GetAddress(), location->clients.FindWiderNetwork(),
+                       parser);
     if (std::ranges::any_of(out, [&location](const SubconfigLocationInfo& earlier) {
           return earlier.clients.Covers(location->clients);
         })) {
@@ -82,6 +79,6 @@ bool SubconfigLocationsForm::ParseValue(SubconfigLocationArray& out, const VStri
     }
     out.push_back(std::move(*location));
   }
-  WarnOfForgottenFamily(out, parser, report);
+  WarnOfForgottenFamily(out, parser);
   return true;
 }

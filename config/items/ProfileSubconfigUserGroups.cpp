@@ -47,13 +47,12 @@ class EntryReader {
       }
     }
     if (!rest_.empty() || out.path.IsEmpty()) return false;
-    WarnOfWords(unknown, parser_, report_);
+    WarnOfWords(unknown, parser_);
     for (const VUnicodeString& name : late_) {
       WarnOfLateEntry(name, parser_.FindPlace(out.path));
     }
     if (out.members == AccessControlList()) {
-      parser_.Fail(report_, msg::SubconfigForNobody, out.path);
-      LogConfigWarning(report_);
+      parser_.Warn(msg::SubconfigForNobody, out.path);
     } else if (std::exchange(hadAll_, hasAll_)) {
       WarnOfLateEntry(out.path, parser_.FindPlace(out.path));
     }

@@ -66,12 +66,10 @@ class RootReader {
       return false;
     }
     if (FindForgotten(root.accessList, root_right::kUse) != 0) {
-      parser_.Fail(report_, msg::RootForNobody, root.alias.IsEmpty() ? head_ : root.alias);
-      LogConfigWarning(report_);
+      parser_.Warn(msg::RootForNobody, root.alias.IsEmpty() ? head_ : root.alias);
     }
     if (root.IsUnrestricted() && AllowsSomeOnly(root.accessList, root_right::kAll)) {
-      parser_.Fail(report_, msg::PermissionsWithoutRoot, head_);
-      LogConfigWarning(report_);
+      parser_.Warn(msg::PermissionsWithoutRoot, head_);
     }
     return true;
   }
@@ -112,10 +110,9 @@ class RootReader {
     if (!text.Take(L"Directory")) return Fail(msg::DirectoryMissing);
     if (!text.TakeQuoted(root.directory)) return Fail(msg::DirectoryNotQuoted);
     if (root.directory[0] != L'/' && root.directory[0] != L'$') {
-      parser_.Fail(report_, msg::DirectoryNotAbsolute, root.directory);
-      LogConfigWarning(report_);
+      parser_.Warn(msg::DirectoryNotAbsolute, root.directory);
     }
-    WarnOfVariables(root.directory, parser_, report_);
+    WarnOfVariables(root.directory, parser_);
     return true;
   }
 
@@ -136,14 +133,14 @@ class RootReader {
     remote.password = text.TakeWord();
     if (!text.Take(L"RemoteDirectory")) return Fail(msg::RemoteDirectoryMissing);
     if (!text.TakeQuoted(remote.directory)) return Fail(msg::RemoteDirectoryNotQuoted);
-    WarnOfVariables(remote.directory, parser_, report_);
+    WarnOfVariables(remote.directory, parser_);
     return true;
   }
 
   bool ReadAccessLists(AccessControlList& out, const VString& block) {
     std::vector<NamesList> lists;
     if (!ReadNamesLists(lists, block, parser_, report_)) return false;
-    WarnBesideEverybody(lists, parser_, report_);
+    WarnBesideEverybody(lists, parser_);
     for (const NamesList& list : lists) {
       for (const VUnicodeString& entry : list.names) {
         if (!AddEntry(out, list, entry)) return false;
@@ -194,8 +191,7 @@ class RootReader {
     } else {
       out.AddDenyEntry(name, list.isGroup, root_right::kUse | permissions, place);
       if (hasPermissions) {
-        parser_.Fail(report_, msg::DenialIsWhole, VUnicodeString(name));
-        LogConfigWarning(report_);
+        parser_.Warn(msg::DenialIsWhole, VUnicodeString(name));
       }
     }
     return true;

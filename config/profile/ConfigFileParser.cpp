@@ -125,8 +125,7 @@ bool ConfigFileParser::ReadBlock(VString& out, const VString& value, IReportMess
   outside.Trim();
   if (outside.find_first_of("{}") != VString::npos) return Fail(report, msg::UnmatchedCloseBrace);
   if (!outside.IsEmpty() && outside != ",") {
-    Fail(report, msg::TextOutsideBraces, VUnicodeString(outside));
-    LogConfigWarning(report);
+    Warn(msg::TextOutsideBraces, VUnicodeString(outside));
   }
   out = std::move(block);
   return true;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "config/profile/ProfileMessages.h"
+#include "config/profile/ReadConfigFile.h"
 
 static void AddInserts(IReportMessageParams& report, const ConfigPlace& place) {
   report.AddFormattedInsert(L"%1!d!", static_cast<uint64_t>(place.line));
@@ -47,6 +48,14 @@ bool IParser::Fail(IReportMessageParams& report, const VReportMessageParams& rea
   const VReportMessageParams message = ConfigPlace{GetFileName(), line}.Describe(reason);
   report.CopyFrom(&message);
   return false;
+}
+
+void IParser::Warn(uint32_t id, const VUnicodeString& word,
+                   std::initializer_list<VUnicodeString> others) const {
+  VReportMessageParams report;
+  Fail(report, id, word);
+  for (const VUnicodeString& insert : others) report.AddInsert(insert);
+  LogConfigWarning(report);
 }
 
 void IParser::AddPosition(IReportMessageParams& report, int line) const {

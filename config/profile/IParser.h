@@ -1,5 +1,7 @@
 #pragma once
 
+#include <initializer_list>
+
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/text/VStringArray.h"
 
@@ -54,6 +56,11 @@ class IParser {
   bool Fail(IReportMessageParams& report, uint32_t id, const VUnicodeString& word) const;
   // The reason with its place.
   bool Fail(IReportMessageParams& report, const VReportMessageParams& reason) const;
+
+  // Logs a warning about a word that isn't refused. Its inserts are the word and its place, and
+  // then the others.
+  void Warn(uint32_t id, const VUnicodeString& word,
+            std::initializer_list<VUnicodeString> others = {}) const;
 
  protected:
   void AddPosition(IReportMessageParams& report, int line) const;

@@ -101,8 +101,7 @@ class VProfileStruct {
       if (!item.HasOptionName(name)) continue;
       lines.Add(item, parser.GetLineNumber());
       if (order == FileOrder::Later && option.isOnlyInFirstFile) {
-        parser.Fail(report, msg::OptionWithoutEffect, item.GetOptionName());
-        LogConfigWarning(report);
+        parser.Warn(msg::OptionWithoutEffect, item.GetOptionName());
       }
       if (!item.ParseConfigValue(value, parser, report)) return false;
       LogConfigWarning(report);
