@@ -35,8 +35,9 @@ bool DenyFilterListBase::Load(const wchar_t* path) {
     Report(topic::kWarning, msg::DenyFileNotReadable, kind_.name, path);
     return false;
   }
-  if (IsLoaded(path, status)) return true;
-  if (CanOthersWrite(status) && IsInForce(path)) {
+  const bool isInForce = path_ == path;
+  if (isInForce && IsSameVersion(status_, status)) return true;
+  if (isInForce && CanOthersWrite(status)) {
     Report(topic::kError, kind_.unsafeFileMessage, path);
     return false;
   }
@@ -56,20 +57,9 @@ bool DenyFilterListBase::Load(const wchar_t* path) {
   return true;
 }
 
-bool DenyFilterListBase::IsLoaded(const wchar_t* path, const struct stat& status) const {
-  const std::lock_guard lock(lock_);
-  return path_ == path && IsSameVersion(status_, status);
-}
-
-bool DenyFilterListBase::IsInForce(const wchar_t* path) const {
-  const std::lock_guard lock(lock_);
-  return path_ == path;
-}
-
 // Answers the numbers of lines that are no entries.
 std::vector<int> DenyFilterListBase::Replace(const wchar_t* path, const struct stat& status,
                                              const std::string& contents) {
-  const std::lock_guard lock(lock_);
   path_ = path;
   status_ = status;
   Clear();

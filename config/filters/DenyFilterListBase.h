@@ -2,24 +2,24 @@
 
 #include <sys/stat.h>
 
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// A text file of what is to be refused, one entry a line, held in memory. The server loads it again
-// before every connection that it accepts. Only a changed file is read. Holders share one list,
-// which is safe to use from several threads.
+// A text file of what is to be refused, with one entry a line, held in memory. The server calls
+// Load before every connection that it accepts.
 class DenyFilterListBase {
  public:
   virtual ~DenyFilterListBase() = default;
 
-  // Puts the file's entries in place of those in force. An empty path stands for no file. Invalid
-  // lines are reported and left out. False when the file is gone, and no entries are in force then,
-  // or when it can't be read or users other than root may write to it: then the earlier entries
-  // stay in force. Where this file has none yet, as at the start, one that others may write to is
-  // used all the same: without it nobody would be refused.
+  // Reads the file if it has changed, and puts its entries in place of those in force. Invalid
+  // lines are reported and left out. An empty path stands for no file.
+  //
+  // False if there is no such file; then no entries are in force. False also if it can't be read,
+  // or if users other than root may write to it; then the earlier entries stay. At the start there
+  // are none, so a file that others may write to is used all the same: else nobody would be
+  // refused.
   bool Load(const wchar_t* path);
 
  protected:
@@ -36,15 +36,10 @@ class DenyFilterListBase {
   // to the file, so that Load won't read it.
   bool AppendBanLine(const VString& entry, const wchar_t* path, uint32_t failureCount) const;
 
-  // Both are called with the lock held.
   virtual void Clear() = 0;
-  virtual bool AddEntry(const VString& line) = 0;  // false when the line is none
-
-  mutable std::mutex lock_;  // guards the entries and which file they are from
+  virtual bool AddEntry(const VString& line) = 0;  // false for a line that is no entry
 
  private:
-  bool IsLoaded(const wchar_t* path, const struct stat& status) const;
-  bool IsInForce(const wchar_t* path) const;
   std::vector<int> Replace(const wchar_t* path, const struct stat& status,
                            const std::string& contents);
   bool ParseLine(std::string line);

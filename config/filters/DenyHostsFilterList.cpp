@@ -24,17 +24,13 @@ DenyHostsFilterList::DenyHostsFilterList(ITemporaryBans& temporaryBans)
       temporaryBans_(temporaryBans) {}
 
 void DenyHostsFilterList::SetWhiteList(DenyHostsWhiteList whiteList) {
-  const std::lock_guard lock(lock_);
   whiteList_ = std::move(whiteList);
 }
 
 void DenyHostsFilterList::BanInFile(const AddressPointer& address, const wchar_t* path,
                                     uint32_t failureCount) {
   const VString key = ToBanKey(address);
-  {
-    const std::lock_guard lock(lock_);
-    if (key.IsEmpty() || whiteList_.Contains(address.Get()) || !hosts_.insert(key).second) return;
-  }
+  if (key.IsEmpty() || whiteList_.Contains(address.Get()) || !hosts_.insert(key).second) return;
   if (AppendBanLine(key, path, failureCount) || !*path) return;
   // This process's own list ends with its client, so the temporary bans, which all processes share,
   // keep the client out.
@@ -43,7 +39,6 @@ void DenyHostsFilterList::BanInFile(const AddressPointer& address, const wchar_t
 
 void DenyHostsFilterList::AddTemporaryBan(const AddressPointer& address, time_t time) {
   const VString key = ToBanKey(address);
-  const std::lock_guard lock(lock_);
   if (key.IsEmpty() || whiteList_.Contains(address.Get())) return;
   temporaryBans_.Add(key, time);
 }
@@ -56,7 +51,6 @@ bool DenyHostsFilterList::IsHostAllowed(const ResolvedHost& host, uint32_t unban
                                         IReportMessageParams& report, bool isTrusted) {
   LiftBansUntil(VGetMonotonicSeconds() - time_t{60} * unbanMinutes);
 
-  const std::lock_guard lock(lock_);
   const auto isWhite = [&](const auto& address) { return whiteList_.Contains(address.Get()); };
   if (std::any_of(host.addresses.begin(), host.addresses.end(), isWhite)) return true;
 

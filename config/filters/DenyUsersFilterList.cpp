@@ -12,12 +12,10 @@ DenyUsersFilterList::DenyUsersFilterList()
     : DenyFilterListBase({L"users", L"Users", kHasComments, msg::DenyUsersFileUnsafe}) {}
 
 bool DenyUsersFilterList::IsUserAllowed(const wchar_t* name) const {
-  const std::lock_guard lock(lock_);
   return names_.FindNoCase(name) == VStringArray::npos;
 }
 
 VStringArray DenyUsersFilterList::GetDirectoryNames() const {
-  const std::lock_guard lock(lock_);
   VStringArray found;
   for (const VUnicodeString& name : names_) {
     if (name.find_first_of(L"@\\") != VUnicodeString::npos) found.Add(name);
