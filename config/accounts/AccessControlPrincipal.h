@@ -20,20 +20,21 @@ enum class PrincipalLookup {
 const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
                                               const UserDatabaseFile* database);
 
-// Whom an entry of an access list means: a Unix user or group, a user or group of the internal
-// database, or everybody ("*"). A new one matches nobody.
+// The users that an entry of an access list is for: a Unix user, the members of a Unix group, a
+// user or group of the internal database, or everybody ("*"). Before Resolve it matches nobody.
 class AccessControlPrincipal {
  public:
-  // `database` is the internal user database when it is enabled, else null. A user or group that it
-  // knows by this name takes the place of the system's; a restriction is for both.
+  // `database` is the internal user database, or null if it is off. If it has the name, the
+  // system's user or group of that name isn't meant, except in a restriction, which is for both.
   //
-  // It may be called again. An account that was found once isn't looked up any more, as it keeps
-  // its name; groups are. A user without an account is the one who will have exactly this name.
+  // Each further call looks up groups again, and accounts that weren't found. Until there is an
+  // account, the name means the one that will have exactly this name.
   PrincipalLookup Resolve(const VString& name, bool isGroup, const UserDatabaseFile* database,
                           bool isRestriction = false);
 
   bool Matches(const IUserInfo& user) const;
-  // For what takes rights away: a group that can't be looked up has everybody but root.
+  // For entries that take rights away: while a group can't be looked up, all users but root count
+  // as its members.
   bool MayMatch(const IUserInfo& user) const;
   bool IsInternal() const { return !identifier_.IsAbsent(); }
 

@@ -29,11 +29,9 @@ class ConnectionFilterList {
   // match, and the host's name is empty. The caller looks it up and asks again.
   FilterDecision Check(const ResolvedHost& host, uint16_t port) const;
 
-  // Whether all addresses of the other family are allowed, and those of this one (AF_INET,
-  // AF_INET6) refused, though no entry says so.
+  // Whether the list allows all addresses of IPv4 or IPv6, but of the other `family` (AF_INET,
+  // AF_INET6) none, though no entry denies it as a whole, or only some.
   bool ForgetsFamily(int family) const;
-  // Whether all addresses of the other family are allowed, and of this one only those that are
-  // named.
   bool RestrictsFamily(int family) const;
 
   // Whether the first match allows this very address. Such a client is never banned. Entries for

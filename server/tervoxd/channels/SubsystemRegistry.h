@@ -6,7 +6,7 @@
 #include "ssh/transport/IPacketPump.h"
 
 // The built-in subsystems and commands of session channels. A factory takes the channel over and
-// replies to the client's request; it returns null to refuse.
+// tells the client so. If it returns null, it has done neither, and the request is refused.
 using SubsystemFactory = std::function<VUnknownPointer<IUnknown>(
     SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel, bool wantReply)>;
 using ExecCommandFactory = std::function<VUnknownPointer<IUnknown>(

@@ -88,7 +88,12 @@ void LocalForward::LookUpTarget() {
 
 // ---- What the filters say. ----
 
-// For each address the first filter that matches decides.
+// For each address of the target the first filter that matches decides. A filter with a name may
+// need a look-up, which begins this function again where it has stopped:
+//
+//   allowed host or domain   the name of the address that the client has given
+//   denied host              its addresses, as the client may have called it otherwise
+//   denied domain            the names of each of the target's addresses, for the same reason
 void LocalForward::AskFilters() {
   const std::span filters(session_->GetPortForwardFilterList().GetEntries());
   const auto isOpen = [](const Target& target) { return !target.isAllowed; };
@@ -126,8 +131,7 @@ bool LocalForward::Matches(const ConnectionFilterListEntry& filter, const Target
   return target.names->empty() || std::ranges::any_of(*target.names, isMeant);
 }
 
-// Looks up what the filter has to know and isn't known yet, and then asks it again. False if there
-// is nothing to look up.
+// Begins a look-up that the filter needs. False if all is known.
 bool LocalForward::LookUpFor(const ConnectionFilterListEntry& filter) {
   if (!filter.MatchName(filter.GetName(), channel_->GetTargetPort())) return false;
   if (filter.IsAllow()) {
@@ -145,7 +149,7 @@ bool LocalForward::LookUpFor(const ConnectionFilterListEntry& filter) {
   return true;
 }
 
-// The client has named an address. Its name counts only if that leads back to the address.
+// Finds the name of the address. It counts only if it leads back to the address.
 void LocalForward::LookUpName() {
   names_.emplace();
   const AddressPointer address = targets_.front().address;
@@ -163,7 +167,6 @@ void LocalForward::LookUpName() {
                                                     nullptr, address.Get());
 }
 
-// An address leads to its host, whatever the client has called it.
 void LocalForward::LookUpDeniedHost(const VString& name) {
   const auto take = [self = VUnknownPointer<LocalForward>::Retain(this)](
                         const IReportMessageParams& status, const HostnameResolution& found) {

@@ -45,7 +45,7 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   VUnknownPointer<SSH2::TcpChannel> channel_;  // until it is refused
 
   std::deque<Target> targets_;                 // in the end, those that are left to be tried
-  std::optional<std::vector<VString>> names_;  // unset as long as only an address is known
+  std::optional<std::vector<VString>> names_;  // of the target, once they are known
   size_t position_ = 0;                        // of the filter that is asked
   std::optional<std::vector<AddressPointer>> deniedAddresses_;  // of the host that it denies
   size_t refusedBy_ = 0;  // the first filter that has refused an address, from 1; 0 if none has

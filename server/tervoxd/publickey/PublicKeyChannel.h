@@ -68,7 +68,6 @@ class PublicKeyChannel final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void Log(uint32_t message, const Inserts&... inserts) const {
     LogForSession(*session_, topic::kConnection, message, inserts...);
   }
-  // Without the session's number in it.
   void LogError(const VReportMessageParams& error) const;
   void LogChange(uint32_t message, const SSH2::PublicKey& key) const;
   template <class... Inserts>
