@@ -57,7 +57,6 @@ Status AnonymousFileSystem::CreateFile(std::string_view path, VirtualFileSystem&
   const Folder* const folder = FindFolder(path);
   if (!folder || HasParentReference(path)) return Status(ENOENT);
   const auto opened = MakeObject<LocalFileHandle>(files);
-  opened->SetRootAlias(VUnicodeString(Str::ToText(SplitAtFolder(path).before)));
   if (folder->isBuiltIn) opened->SuppressTriggers();
   // The links in these folders are the administrator's.
   Status status = opened->Open(VString(GetLocalPath(path)), OpenRequest(), Links::Follow);

@@ -11,11 +11,9 @@
 static constexpr int kSuccessDebugLevel = 5;
 
 void Trigger::Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
-                   const VLogEvent& record, const TriggerSubstitutions& substitutions,
-                   const VUnicodeString& rootAlias) {
+                   const VLogEvent& record, const TriggerSubstitutions& substitutions) {
   if (info.actions.empty()) return;
   const VUnknownPointer<Trigger> trigger(new Trigger(event, info, queue, record, substitutions));
-  trigger->rootAlias_ = rootAlias;
   queue.OnTriggerStarted(*trigger);
   trigger->RunNextActions();
 }

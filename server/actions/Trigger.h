@@ -15,11 +15,7 @@ class Trigger final : public VUnknown<IChildNotify> {
   // `record` is the template for log lines: session, addresses, user, and the event's file if it
   // has one. Lines are logged under its topic, or as debug lines.
   static void Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
-                   const VLogEvent& record, const TriggerSubstitutions& substitutions,
-                   const VUnicodeString& rootAlias = {});
-
-  // The virtual root of a file event; empty outside the roots and for other events.
-  const VUnicodeString& GetRootAlias() const { return rootAlias_; }  // no program calls this yet
+                   const VLogEvent& record, const TriggerSubstitutions& substitutions);
 
   // Called by the queue when a slot is free. The caller holds a reference.
   void RunNextActions();
@@ -43,7 +39,6 @@ class Trigger final : public VUnknown<IChildNotify> {
   const TriggerEvent event_;
   const VUnknownPointer<ITriggerSink> queue_;
   VLogEvent record_;
-  VUnicodeString rootAlias_;
   std::vector<Action> actions_;
   size_t next_ = 0, ended_ = 0;
 };

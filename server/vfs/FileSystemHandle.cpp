@@ -95,7 +95,6 @@ void FileSystemHandle::ReportTransfer(const FileTransfer& transfer, uint32_t rea
     substitutions.SetEndOfFile(transfer.reachedEnd);
     owner_->RunFileEventTriggers({.event = which,
                                   .path = realPath_,
-                                  .rootAlias = rootAlias_,
                                   .bytesReceived = transfer.bytesReceived,
                                   .bytesSent = transfer.bytesSent,
                                   .error = error},

@@ -21,7 +21,6 @@ class FileSystemHandle : public VUnknown<IUnknown> {
   // The path that the log and triggers show; «host:22:/path» for a remote file.
   const VString& GetRealPath() const { return realPath_; }
   void SetRealPath(const VString& path) { realPath_ = path; }
-  void SetRootAlias(const VUnicodeString& alias) { rootAlias_ = alias; }  // for triggers
   // The root doesn't let the user change attributes: SetStat fails with EACCES.
   void ForbidAttributeChanges() { mayChangeAttributes_ = false; }
 
@@ -51,7 +50,6 @@ class FileSystemHandle : public VUnknown<IUnknown> {
 
  private:
   VString realPath_;
-  VUnicodeString rootAlias_;
   bool mayChangeAttributes_ = true;
   bool suppressesAccessLog_ = false;
   bool suppressesTriggers_ = false;

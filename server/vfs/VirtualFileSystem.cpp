@@ -58,10 +58,6 @@ const VirtualDirectory* VirtualFileSystem::GetRoot(const RealPath& at) const {
   return at.root ? &roots_[*at.root] : nullptr;
 }
 
-VUnicodeString VirtualFileSystem::GetRootAlias(const RealPath& at) const {
-  return at.root ? roots_[*at.root].name : VUnicodeString();
-}
-
 bool VirtualFileSystem::IsRemoteRoot(std::optional<size_t> root) const {
   return root && *root < roots_.size() && !roots_[*root].isLocal;
 }

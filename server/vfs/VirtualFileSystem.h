@@ -148,7 +148,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   struct FileEvent {
     TriggerEvent event;
     VString path;
-    VUnicodeString rootAlias;  // of the old path, where there is one; empty outside the roots
     const VString* oldPath = nullptr;
     uint64_t bytesReceived = 0, bytesSent = 0;
     uint32_t error = 0;
@@ -191,7 +190,6 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status MapToRoot(const VString& path, RealPath& out) const;
   Status MakeVirtualPath(VString& clientPath, const VString& base) const;
   const VirtualDirectory* GetRoot(const RealPath& at) const;
-  VUnicodeString GetRootAlias(const RealPath& at) const;
   bool IsLocal(const RealPath& at) const { return !IsRemoteRoot(at.root); }
   IVirtualRootBackEnd& GetBackEnd(const RealPath& at) const;
   bool AreServedTogether(const RealPath& a, const RealPath& b) const;

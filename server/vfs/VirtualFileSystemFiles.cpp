@@ -102,15 +102,13 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
   const auto whenOpen = IsLocal(at) ? std::move(request.whenOpen) : nullptr;
   GetBackEnd(at).CreateFile(
       at.GetTarget(), std::move(request),
-      [done = std::move(done), mayCreate, mayChange, shownPath, whenOpen, isNew,
-       alias = GetRootAlias(at)](const Status& status, auto file) {
+      [done = std::move(done), mayCreate, mayChange, shownPath, whenOpen, isNew](const Status& status, auto file) {
         if (!status) {
           return done(!mayCreate && status.GetId() == ENOENT ? Status(EACCES) : status, {});
         }
         if (isNew) (*file)->SetNew(true);
         if (!mayChange) (*file)->ForbidAttributeChanges();
         if (!shownPath.IsEmpty()) (*file)->SetRealPath(shownPath);
-        (*file)->SetRootAlias(alias);
         if (whenOpen) whenOpen(**file);
         done(status, std::move(*file));
       });

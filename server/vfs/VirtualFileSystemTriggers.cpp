@@ -41,8 +41,7 @@ void VirtualFileSystem::RunFileEventTriggers(const FileEvent& event,
   const VLogEvent record =
       MakeLogEvent(topic::kFiles, event.path, event.bytesReceived, event.bytesSent);
   for (const TriggerInfo& trigger : triggers) {
-    Trigger::Fire(event.event, trigger, session_.GetTriggerQueue(), record, substitutions,
-                  event.rootAlias);
+    Trigger::Fire(event.event, trigger, session_.GetTriggerQueue(), record, substitutions);
   }
   VSetLastError(error);
 }
@@ -93,7 +92,6 @@ void VirtualFileSystem::FireNamespaceTrigger(TriggerEvent event, const Status& s
   TriggerSubstitutions substitutions;
   RunFileEventTriggers({.event = event,
                         .path = DescribePlace(at),
-                        .rootAlias = GetRootAlias(from ? *from : at),
                         .oldPath = from ? &oldPath : nullptr,
                         .error = status.GetId()},
                        substitutions);
@@ -111,7 +109,6 @@ void VirtualFileSystem::FireFileTrigger(bool isUpload, const VString& path, uint
   RunFileEventTriggers(
       {.event = isUpload ? TriggerEvent::UploadFailed : TriggerEvent::DownloadFailed,
        .path = isFound ? DescribePlace(at) : path,
-       .rootAlias = GetRootAlias(at),
        .error = error},
       substitutions);
 }

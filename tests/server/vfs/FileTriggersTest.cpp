@@ -158,21 +158,3 @@ TEST_F(FileTriggersTest, FailuresOfFilesMayBeLeftOut) {
   Run([&](auto done) { files->DeleteDirectory("missing", done); });
   EXPECT_NE(TakeOutput(), "");
 }
-
-TEST_F(FileTriggersTest, KnowTheRootOfTheirFile) {
-  struct Queue : VUnknown<ITriggerSink> {
-    bool AdmitAction(Trigger&) override { return false; }
-    void OnTriggerStarted(Trigger& trigger) override {
-      aliases += std::wstring(trigger.GetRootAlias().c_str()) + L";";
-    }
-    void OnActionFinished(Trigger&) override {}
-    void OnTriggerFinished(Trigger&) override {}
-    std::wstring aliases;
-  };
-  const auto queue = MakeObject<Queue>();
-  session->triggerQueue = queue;
-  Write("new", open_flag::kCreateNew);
-  Run([&](auto done) { files->Rename("/fixed/f", "/docs/f", 0, done); });
-  files->FireFileTrigger(/*isUpload=*/false, "/no", ENOENT);
-  EXPECT_EQ(queue->aliases, L"docs;fixed;;");
-}
