@@ -10,17 +10,27 @@
 
 static constexpr int kSuccessDebugLevel = 5;
 
-void Trigger::Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
+static size_t activeTriggers = 0;
+
+size_t GetActiveTriggerCount() {
+  return activeTriggers;
+}
+
+void ForgetActiveTriggers() {
+  activeTriggers = 0;
+}
+
+void Trigger::Fire(TriggerEvent event, const TriggerInfo& info, TriggerQueue& queue,
                    const VLogEvent& record, const TriggerSubstitutions& substitutions) {
   if (info.actions.empty()) return;
   const VUnknownPointer<Trigger> trigger(new Trigger(event, info, queue, record, substitutions));
-  queue.OnTriggerStarted(*trigger);
+  ++activeTriggers;
   trigger->RunNextActions();
 }
 
-Trigger::Trigger(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
+Trigger::Trigger(TriggerEvent event, const TriggerInfo& info, TriggerQueue& queue,
                  const VLogEvent& record, const TriggerSubstitutions& substitutions)
-    : event_(event), queue_(VUnknownPointer<ITriggerSink>::Retain(&queue)), record_(record) {
+    : event_(event), queue_(VUnknownPointer<TriggerQueue>::Retain(&queue)), record_(record) {
   for (const TriggerActionInfo& action : info.actions) {
     const auto* command = std::get_if<ActionInfoCommand>(&action.action);
     actions_.push_back({command ? substitutions.SubstituteCommandLine(command->command)
@@ -81,8 +91,8 @@ void Trigger::OnChildExit(pid_t pid, int status) {
 }
 
 void Trigger::OnActionEnded() {
-  queue_->OnActionFinished(*this);
-  if (++ended_ == actions_.size()) queue_->OnTriggerFinished(*this);
+  queue_->OnActionEnded();
+  if (++ended_ == actions_.size()) --activeTriggers;
 }
 
 void Trigger::Log(int32_t topic, uint32_t id, const wchar_t* text, const wchar_t* error) const {

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "config/triggers/TriggerGroupMap.h"
-#include "server/actions/ITriggerSink.h"
+#include "server/actions/TriggerQueue.h"
 #include "server/actions/TriggerSubstitutions.h"
 #include "server/interfaces/ITervox.h"
 
@@ -14,7 +14,7 @@ class Trigger final : public VUnknown<IChildNotify> {
  public:
   // `record` is the template for log lines: session, addresses, user, and the event's file if it
   // has one. Lines are logged under its topic, or as debug lines.
-  static void Fire(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue,
+  static void Fire(TriggerEvent event, const TriggerInfo& info, TriggerQueue& queue,
                    const VLogEvent& record, const TriggerSubstitutions& substitutions);
 
   // Called by the queue when a slot is free. The caller holds a reference.
@@ -29,7 +29,7 @@ class Trigger final : public VUnknown<IChildNotify> {
     pid_t pid = 0;  // while it runs
   };
 
-  Trigger(TriggerEvent event, const TriggerInfo& info, ITriggerSink& queue, const VLogEvent& record,
+  Trigger(TriggerEvent event, const TriggerInfo& info, TriggerQueue& queue, const VLogEvent& record,
           const TriggerSubstitutions& substitutions);
 
   bool Start(Action& action);  // false if it has failed, and so has ended already
@@ -37,8 +37,13 @@ class Trigger final : public VUnknown<IChildNotify> {
   void Log(int32_t topic, uint32_t id, const wchar_t* text, const wchar_t* error = nullptr) const;
 
   const TriggerEvent event_;
-  const VUnknownPointer<ITriggerSink> queue_;
+  const VUnknownPointer<TriggerQueue> queue_;
   VLogEvent record_;
   std::vector<Action> actions_;
   size_t next_ = 0, ended_ = 0;
 };
+
+// Triggers of this process whose actions haven't all ended. The process stays for them.
+size_t GetActiveTriggerCount();
+// For a new session process, which has copied the master's count.
+void ForgetActiveTriggers();

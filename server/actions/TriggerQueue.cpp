@@ -7,26 +7,8 @@
 #include "config/ServerConfig.h"
 #include "server/actions/Trigger.h"
 
-static size_t activeTriggers = 0;
-
-size_t GetActiveTriggerCount() {
-  return activeTriggers;
-}
-
-void ForgetActiveTriggers() {
-  activeTriggers = 0;
-}
-
 TriggerQueue::TriggerQueue() = default;
 TriggerQueue::~TriggerQueue() = default;
-
-void TriggerQueue::OnTriggerStarted(Trigger&) {
-  ++activeTriggers;
-}
-
-void TriggerQueue::OnTriggerFinished(Trigger&) {
-  --activeTriggers;
-}
 
 bool TriggerQueue::HasRoom() const {
   const auto config = GetServerConfig();
@@ -44,7 +26,7 @@ bool TriggerQueue::AdmitAction(Trigger& trigger) {
   return true;
 }
 
-void TriggerQueue::OnActionFinished(Trigger&) {
+void TriggerQueue::OnActionEnded() {
   --running_;
   if (waiting_.empty()) return;
   GetDeferredProcedureDispatcher()->QueueCall(

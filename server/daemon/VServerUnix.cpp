@@ -13,6 +13,7 @@
 #include "Library/VUtils/loop/PendingOutput.h"
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/net/InternetAddress.h"
+#include "server/actions/Trigger.h"
 #include "server/daemon/DaemonLog.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/ProcessIdentity.h"

@@ -4,7 +4,7 @@
 #include "config/ServerConfig.h"
 #include "server/interfaces/IUser.h"
 
-class ITriggerSink;
+class TriggerQueue;
 class TriggerFileTransferredList;
 
 // One client connection, as channels, file systems and triggers see it in the session's process.
@@ -52,7 +52,7 @@ class IClientSession : public IInsertSessionId {
   // log-ins.
   virtual bool IsLoginAdopted() const { return false; }
   virtual void FireAuthenticationFailedTriggers(bool maximumReached) = 0;
-  virtual ITriggerSink& GetTriggerQueue() = 0;
+  virtual TriggerQueue& GetTriggerQueue() = 0;
   virtual TriggerFileTransferredList& GetTransferredFiles() = 0;
 
   // For work that keeps the event loop from running: nobody will get its result.

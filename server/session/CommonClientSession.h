@@ -55,7 +55,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void OnAuthenticationSuccess(IUser& user) override;
   bool IsLoginAdopted() const override { return isLoginAdopted_; }
   void FireAuthenticationFailedTriggers(bool maximumReached) override;
-  ITriggerSink& GetTriggerQueue() override { return *triggerQueue_; }
+  TriggerQueue& GetTriggerQueue() override { return *triggerQueue_; }
   TriggerFileTransferredList& GetTransferredFiles() override { return transferredFiles_; }
   void KeepObject(IUnknown* object) override;
 

@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/objects/VUnknown.h"
-#include "server/actions/ITriggerSink.h"
+#include "server/actions/TriggerQueue.h"
 #include "server/actions/TriggerFileTransferredList.h"
 #include "server/interfaces/IClientSession.h"
 #include "tests/support/FakeUser.h"
@@ -16,7 +16,7 @@ class FakeSession : public VUnknown<IClientSession> {
   std::shared_ptr<KovelConfig> config = std::make_shared<KovelConfig>();
   AddressPointer client = CreateInternetAddressFromText("192.0.2.7", 4321);
   AddressPointer server = CreateInternetAddressFromText("192.0.2.1", 22);
-  VUnknownPointer<ITriggerSink> triggerQueue;
+  VUnknownPointer<TriggerQueue> triggerQueue;
   TriggerFileTransferredList transferredFiles;
   ConnectionFilterList connectionFilters, portForwardFilters;
   int authenticationFailures = 0;
@@ -48,7 +48,7 @@ class FakeSession : public VUnknown<IClientSession> {
   }
   void OnAuthenticationSuccess(IUser&) override {}
   void FireAuthenticationFailedTriggers(bool) override {}
-  ITriggerSink& GetTriggerQueue() override { return *triggerQueue; }
+  TriggerQueue& GetTriggerQueue() override { return *triggerQueue; }
   TriggerFileTransferredList& GetTransferredFiles() override { return transferredFiles; }
 
   VUnicodeString GetProtocolNames() const override { return L"SSH"; }
