@@ -38,15 +38,12 @@ bool SwitchTo(IUser* user) {
 // Puts back what was in force when it was made.
 class IdentityRestorer {
  public:
-  explicit IdentityRestorer(bool keepsGroups = false) : keepsGroups_(keepsGroups) {}
   ~IdentityRestorer() {
     if (!SwitchTo(previous_.Get())) std::abort();
-    if (!keepsGroups_ && !impersonated) process_groups::RestoreOwn();
   }
 
  private:
   const UserPointer previous_ = impersonated;
-  const bool keepsGroups_;
 };
 
 }  // namespace
@@ -57,15 +54,9 @@ void RunAsUser(IUser& user, const std::function<void()>& function) {
   function();
 }
 
-void RunFileOperation(IUser& user, const std::function<void()>& function) {
-  const IdentityRestorer restorer(/*keepsGroups=*/true);
-  if (!SwitchTo(&user)) std::abort();
-  function();
-}
-
 void RunAsSelf(const std::function<void()>& function) {
   if (!impersonated) return function();
-  const IdentityRestorer restorer(/*keepsGroups=*/true);
+  const IdentityRestorer restorer;
   SwitchTo(nullptr);
   process_groups::RestoreOwn();
   function();
@@ -114,11 +105,9 @@ Impersonator::Impersonator(IUser& user) : previous_(impersonated) {
   if (SwitchTo(&user)) return;
   const int error = errno;
   if (!SwitchTo(previous_.Get())) std::abort();
-  process_groups::RestoreOwn();
   throw std::system_error(error, std::generic_category());
 }
 
 Impersonator::~Impersonator() {
   if (!SwitchTo(previous_.Get())) std::abort();
-  process_groups::RestoreOwn();
 }

@@ -10,28 +10,14 @@
 // inside one of these scopes, on the event loop's thread; all else runs as the daemon. Scopes nest,
 // and each restores the previous identity, also when an exception is thrown. If restoring fails,
 // the process aborts rather than go on as the wrong user.
+//
+// Back as the daemon, the process keeps the user's groups for the next operation. See
+// ProcessGroups.h for what that asks of the daemon.
 
 // Aborts if the process can't switch to the user.
 void RunAsUser(IUser& user, const std::function<void()>& function);
-// The same for one of many operations on files: the user's groups stay in force for the next. See
-// ProcessGroups.h for what that asks of the daemon.
-void RunFileOperation(IUser& user, const std::function<void()>& function);
-void RunAsSelf(const std::function<void()>& function);
-
-// Switches only the effective uid, for reading or writing a file that is already open. Groups and
-// umask don't matter there; the uid does, for quotas, reserved blocks and set-user-id bits. It
-// takes a quarter of RunAsUser's system calls, which is cheap enough for every packet.
-void RunAsWriter(IUser& user, const std::function<void()>& function);
-
-// RLIMIT_FSIZE inside these scopes; the daemon's own files, such as its log, are not held to it.
-void SetUserFileSizeLimit(rlim_t bytes);  // RLIM_INFINITY: as for the daemon
-// Lifts that limit inside such a scope, for writing the log. The identity doesn't change.
-void RunWithOwnFileSizeLimit(const std::function<void()>& function);
-
-// Null while the process runs as the daemon.
-IUser* GetImpersonatedUser();
-
-// A scope in the user's identity. Throws std::system_error when the process can't become the user.
+// The same for a process that may lack the right to switch, as at a log-in: throws
+// std::system_error instead.
 class Impersonator {
  public:
   explicit Impersonator(IUser& user);
@@ -42,3 +28,19 @@ class Impersonator {
  private:
   UserPointer previous_;
 };
+
+// Runs the function as the daemon, within a scope of the user's: for logs, triggers and answers.
+void RunAsSelf(const std::function<void()>& function);
+
+// Switches only the effective uid, for reading or writing a file that is already open. Groups and
+// umask don't matter there; the uid does, for quotas, reserved blocks and set-user-id bits. It
+// takes a quarter of RunAsUser's system calls, which is cheap enough for every packet.
+void RunAsWriter(IUser& user, const std::function<void()>& function);
+
+// Null while the process runs as the daemon.
+IUser* GetImpersonatedUser();
+
+// RLIMIT_FSIZE inside these scopes; the daemon's own files, such as its log, are not held to it.
+void SetUserFileSizeLimit(rlim_t bytes);  // RLIM_INFINITY: as for the daemon
+// Lifts that limit inside such a scope, for writing the log. The identity doesn't change.
+void RunWithOwnFileSizeLimit(const std::function<void()>& function);

@@ -32,7 +32,7 @@ void FileSystemHandle::TakeUser() {
 
 void FileSystemHandle::RunAsOpener(const std::function<void()>& work) const {
   if (user_) {
-    RunFileOperation(*user_, work);
+    RunAsUser(*user_, work);
   } else {
     work();
   }

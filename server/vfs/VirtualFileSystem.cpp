@@ -37,7 +37,7 @@ Status VirtualFileSystem::RunAsAccountOf(const RealPath& at,
 
   const bool isNested = std::exchange(isServing_, true);
   if (IsLocal(at)) {
-    RunFileOperation(*user, work);
+    RunAsUser(*user, work);
   } else {
     RunAsSelf(work);
   }

@@ -4,6 +4,7 @@
 #include <system_error>
 
 #include "Library/VUtils/system/FileOperations.h"
+#include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/system/VFile.h"
 #include "server/interfaces/RunAs.h"
 #include "tests/server/users/UserFixture.h"
@@ -13,6 +14,7 @@ namespace {
 
 // What files are made and judged by.
 std::string GetIdentity() {
+  process_groups::RestoreOwn();  // does nothing while the process works as a user
   const mode_t mask = umask(0);
   umask(mask);
   gid_t groups[64];
@@ -75,7 +77,7 @@ TEST_F(Identity, WhatTheDaemonCreatesBetweenTwoScopesIsItsOwn) {
     return std::tuple(status.st_uid, status.st_gid, status.st_mode & 0777, inner.st_mode & 0777);
   };
   for (const std::string turn : {"1", "2"}) {
-    RunFileOperation(*user, [&] {
+    RunAsUser(*user, [&] {
       EXPECT_EQ(create("user" + turn), std::tuple(user->GetUid(), user->GetGid(), 0640u, 0750u));
     });
     RunAsWriter(*user, [] {});
@@ -90,7 +92,7 @@ TEST_F(Identity, WhoHasBecomeAUserForGoodStaysSo) {
   const TemporaryFolder folder;
   chmod(folder.GetPath().c_str(), 0777);
   EXPECT_EQ(RunInChild([&] {
-              RunFileOperation(*user, [] {});
+              RunAsUser(*user, [] {});
               return user->BecomeUser() && VFile().Open((folder / "file").c_str(), kGenericWrite,
                                                         FileDisposition::CreateNew);
             }),
