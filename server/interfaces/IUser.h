@@ -19,7 +19,7 @@ class PublicKey;
 
 enum class UserNameOutcome { Same, New, Refused };  // Refused: by the file of denied users
 
-enum class LogonOutcome {
+enum class AccountOutcome {
   Allowed,
   FurtherAuthenticationNeeded,
   UnknownError,  // the account can't be used
@@ -60,7 +60,7 @@ class IUser : public IInsertSessionId {
 
   // ---- Logging in. ----
   // These log each refusal, and also return it in `report` where they take one.
-  virtual bool CheckRootLogon(IClientSession& session, IReportMessageParams& report) = 0;
+  virtual bool CheckRootLogin(IClientSession& session, IReportMessageParams& report) = 0;
   virtual bool Authenticate(const VString& password, const wchar_t* service) = 0;
   // Takes as long as PAM takes to refuse a wrong password. For refusals that have another reason,
   // as their speed would tell that the password was right.
@@ -74,13 +74,13 @@ class IUser : public IInsertSessionId {
   // The account checks that follow a successful authentication method; then it opens the PAM
   // session and builds the environment. `partial`: more methods are required. `accountChecked`:
   // pam_acct_mgmt has already succeeded.
-  virtual LogonOutcome CheckLogon(IClientSession& session, bool partial, const char* method,
-                                  const wchar_t* service, bool accountChecked,
-                                  IReportMessageParams& report) = 0;
+  virtual AccountOutcome LogIn(IClientSession& session, bool partial, const char* method,
+                               const wchar_t* service, bool accountChecked,
+                               IReportMessageParams& report) = 0;
   // Finds the umask for the user's new files: that of .tervoxrc, else one that is `known` from an
   // earlier log-in, else that of his login shell, which is run for it.
   virtual void SettleUmask(const IClientSession& session, std::optional<mode_t> known) = 0;
-  // Undoes CheckLogon: closes the PAM session and restores the process's environment, resource
+  // Undoes LogIn: closes the PAM session and restores the process's environment, resource
   // limits and locale. The names stay, for log lines.
   virtual void LogOff() = 0;
   virtual void LogAuthenticationRejected(IClientSession& session, const char* method) = 0;

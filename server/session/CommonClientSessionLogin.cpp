@@ -31,15 +31,15 @@ LoginResult CommonClientSession::LogIn(const char* method, const LoginService& s
 LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginService& service) {
   if (!ApplyUserSubconfiguration()) return {LoginOutcome::NotConfigured};
   VReportMessageParams report;
-  switch (user_->CheckLogon(*this, /*partial=*/false, method, service.pamService,
-                            /*accountChecked=*/false, report)) {
-    case LogonOutcome::Allowed:
+  switch (user_->LogIn(*this, /*partial=*/false, method, service.pamService,
+                       /*accountChecked=*/false, report)) {
+    case AccountOutcome::Allowed:
       return {HasRight(service.right) ? LoginOutcome::Allowed : LoginOutcome::ServiceDenied};
-    case LogonOutcome::AccessDenied:
+    case AccountOutcome::AccessDenied:
       return {LoginOutcome::LoginDenied};
-    case LogonOutcome::LoginsDisabled:
+    case AccountOutcome::LoginsDisabled:
       return {LoginOutcome::Unavailable, report};
-    case LogonOutcome::UnknownError:
+    case AccountOutcome::UnknownError:
       user_->LogAuthenticationRejected(*this, method);
       [[fallthrough]];
     default:
@@ -50,7 +50,7 @@ LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginS
 LoginOutcome CommonClientSession::FindRefusal(const LoginService& service) {
   if (!ApplyUserSubconfiguration()) return LoginOutcome::NotConfigured;
   VReportMessageParams logged;
-  if (!user_->CheckRootLogon(*this, logged) || IsUserBarred()) return LoginOutcome::LoginDenied;
+  if (!user_->CheckRootLogin(*this, logged) || IsUserBarred()) return LoginOutcome::LoginDenied;
   return user_->Exists() && !HasRight(service.right) ? LoginOutcome::ServiceDenied
                                                      : LoginOutcome::Allowed;
 }

@@ -42,15 +42,15 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   void SetClientHost(const VString& host) override { clientHost_ = host; }
 
   // Logging in.
-  bool CheckRootLogon(IClientSession& session, IReportMessageParams& report) override;
+  bool CheckRootLogin(IClientSession& session, IReportMessageParams& report) override;
   bool Authenticate(const VString& password, const wchar_t* service) override;
   void DelayRefusal(const wchar_t* service) override;
   bool StartPamForNobody(PamSession& pam, const wchar_t* service) const override;
   bool IsInternalPassword(const VString& password) const override;
   bool CheckLoginRight(const IClientSession& session, IReportMessageParams& report) const override;
-  LogonOutcome CheckLogon(IClientSession& session, bool partial, const char* method,
-                          const wchar_t* service, bool accountChecked,
-                          IReportMessageParams& report) override;
+  AccountOutcome LogIn(IClientSession& session, bool partial, const char* method,
+                       const wchar_t* service, bool accountChecked,
+                       IReportMessageParams& report) override;
   void SettleUmask(const IClientSession& session, std::optional<mode_t> known) override;
   void LogOff() override;
   void LogAuthenticationRejected(IClientSession& session, const char* method) override;
@@ -111,7 +111,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     // The process's own values of the variables that ExportEnvironment has set; no value if a
     // variable wasn't set.
     std::vector<std::pair<VString, std::optional<VString>>> replacedVariables;
-    std::optional<Place> place;  // set by CheckLogon
+    std::optional<Place> place;  // set by LogIn
     Jail jail;                   // open once a confined user has started a program
   };
 

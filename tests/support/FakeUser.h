@@ -44,14 +44,14 @@ class FakeUser : public VUnknown<IUser> {
   void SetUmask(mode_t mask) override { umask(mask_ = mask); }
   void SetClientHost(const VString&) override {}
 
-  bool CheckRootLogon(IClientSession&, IReportMessageParams&) override { return true; }
+  bool CheckRootLogin(IClientSession&, IReportMessageParams&) override { return true; }
   bool Authenticate(const VString&, const wchar_t*) override { return true; }
   void DelayRefusal(const wchar_t*) override {}
   bool StartPamForNobody(PamSession&, const wchar_t*) const override { return false; }
   bool IsInternalPassword(const VString&) const override { return false; }
-  LogonOutcome CheckLogon(IClientSession&, bool, const char*, const wchar_t*, bool,
-                          IReportMessageParams&) override {
-    return LogonOutcome::Allowed;
+  AccountOutcome LogIn(IClientSession&, bool, const char*, const wchar_t*, bool,
+                       IReportMessageParams&) override {
+    return AccountOutcome::Allowed;
   }
   void SettleUmask(const IClientSession&, std::optional<mode_t>) override {}
   void LogOff() override {}

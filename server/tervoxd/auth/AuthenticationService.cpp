@@ -105,7 +105,7 @@ void AuthenticationService::OnRequest(SSHPacket& request) {
     return Refuse(/*countFailure=*/true);
   }
   VReportMessageParams report;
-  if (!user->CheckRootLogon(*session_, report)) {
+  if (!user->CheckRootLogin(*session_, report)) {
     failures_.Record(*session_);
     return pump_.Disconnect(DisconnectReason::ByApplication, report);
   }

@@ -43,7 +43,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   void DropMethod();
 
   // Verdicts.
-  void CheckLogon(const VString& method, bool accountChecked, IUser& user);
+  void LogIn(const VString& method, bool accountChecked, IUser& user);
   bool HasSucceeded(const VString& method) const;
   bool IsMoreRequired(const IUser& user) const;
   bool IsStillRequired(const VString& method) const;

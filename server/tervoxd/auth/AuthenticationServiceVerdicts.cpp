@@ -47,35 +47,35 @@ void AuthenticationService::AuthenticationSucceeded(Authenticator& method, bool 
   UpdateContinueList();
 
   const bool canContinue = !IsPasswordAwaited(*user) || CanContinueWith("password");
-  if (isMethodAllowed && canContinue) return CheckLogon(name, accountChecked, *user);
+  if (isMethodAllowed && canContinue) return LogIn(name, accountChecked, *user);
   user->LogAuthenticationRejected(*session_, name.c_str());
   RefuseAfterSuccess(name, *user);
 }
 
-void AuthenticationService::CheckLogon(const VString& method, bool accountChecked, IUser& user) {
+void AuthenticationService::LogIn(const VString& method, bool accountChecked, IUser& user) {
   VReportMessageParams report;
-  switch (user.CheckLogon(*session_, IsMoreRequired(user), method.c_str(), pam_service::kSsh,
-                          accountChecked, report)) {
-    case LogonOutcome::Allowed:
+  switch (user.LogIn(*session_, IsMoreRequired(user), method.c_str(), pam_service::kSsh,
+                     accountChecked, report)) {
+    case AccountOutcome::Allowed:
       return CompleteLogin(method, user);
-    case LogonOutcome::FurtherAuthenticationNeeded:
+    case AccountOutcome::FurtherAuthenticationNeeded:
       return SendFailure(/*partialSuccess=*/true);
-    case LogonOutcome::UnknownError:
+    case AccountOutcome::UnknownError:
       user.LogAuthenticationRejected(*session_, method.c_str());
       return RefuseAfterSuccess(method, user);
-    case LogonOutcome::PamFailure: {
+    case AccountOutcome::PamFailure: {
       // PAM's text, such as that the password has expired, also tells that it was right. Without a
       // text, the answer is that to a wrong password.
       const bool isGuess = TakesPassword(method) && user.GetPamMessage().IsEmpty();
       SendPamMessage(user);
       return RefuseAfterSuccess(method, user, /*countFailure=*/isGuess);
     }
-    case LogonOutcome::RootDenied:
+    case AccountOutcome::RootDenied:
       failures_.Record(*session_);
       [[fallthrough]];
-    case LogonOutcome::LoginsDisabled:
+    case AccountOutcome::LoginsDisabled:
       return pump_.Disconnect(DisconnectReason::ByApplication, report);
-    case LogonOutcome::AccessDenied:
+    case AccountOutcome::AccessDenied:
       return TakesPassword(method) ? RefuseAfterSuccess(method, user) : LeaveNothingToTry();
   }
 }

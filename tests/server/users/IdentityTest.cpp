@@ -111,7 +111,7 @@ TEST_F(Identity, PamSessionsLeaveTheUmask) {
   RunAsUser(*user, [&] { before = GetIdentity(); });
 
   VReportMessageParams report;
-  EXPECT_EQ(LogIn(*user, report), LogonOutcome::Allowed);
+  EXPECT_EQ(LogIn(*user, report), AccountOutcome::Allowed);
   EXPECT_EQ(GetIdentity(), self);
   RunAsUser(*user, [&] { EXPECT_EQ(GetIdentity(), before); });
 }

@@ -145,7 +145,7 @@ TEST_F(Programs, DoNotStartWhereSomethingIsMissing) {
 
   const auto logIn = [&] {
     VReportMessageParams report;
-    EXPECT_EQ(LogIn(*user, report), LogonOutcome::Allowed);
+    EXPECT_EQ(LogIn(*user, report), AccountOutcome::Allowed);
   };
   logIn();
   EXPECT_EQ(Run(*user, "pwd"), "/\n");

@@ -47,13 +47,13 @@ class UserTest : public testing::Test {
     return user;
   }
   // As after a public key was accepted.
-  LogonOutcome LogIn(IUser& user, VReportMessageParams& report) {
-    return user.CheckLogon(*session, false, "publickey", GetService(), false, report);
+  AccountOutcome LogIn(IUser& user, VReportMessageParams& report) {
+    return user.LogIn(*session, false, "publickey", GetService(), false, report);
   }
   UserPointer LogInAs(const std::string& name) {
     UserPointer user = MakeUser(name);
     VReportMessageParams report;
-    EXPECT_EQ(LogIn(*user, report), LogonOutcome::Allowed) << report.GetText();
+    EXPECT_EQ(LogIn(*user, report), AccountOutcome::Allowed) << report.GetText();
     return user;
   }
 

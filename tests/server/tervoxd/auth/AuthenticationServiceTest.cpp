@@ -107,16 +107,16 @@ TEST_F(AuthenticationServiceTest, EndsAfterTooManyFailures) {
 TEST_F(AuthenticationServiceTest, AnswersWhatTheAccountAllows) {
   const std::string refused = "failure [publickey,password,gssapi-with-mic]";
   const struct {
-    LogonOutcome outcome;
+    AccountOutcome outcome;
     std::string answer;
     int delays;  // for as long as a wrong password has, too
   } cases[] = {
-      {LogonOutcome::Allowed, "success, compression", 0},
-      {LogonOutcome::UnknownError, refused, 1},
-      {LogonOutcome::PamFailure, refused, 1},
-      {LogonOutcome::RootDenied, "disconnect 11 Connection closed.", 0},
-      {LogonOutcome::LoginsDisabled, "disconnect 11 Connection closed.", 0},
-      {LogonOutcome::AccessDenied, refused, 1},
+      {AccountOutcome::Allowed, "success, compression", 0},
+      {AccountOutcome::UnknownError, refused, 1},
+      {AccountOutcome::PamFailure, refused, 1},
+      {AccountOutcome::RootDenied, "disconnect 11 Connection closed.", 0},
+      {AccountOutcome::LoginsDisabled, "disconnect 11 Connection closed.", 0},
+      {AccountOutcome::AccessDenied, refused, 1},
   };
   for (const auto& [outcome, answer, delays] : cases) {
     LoginClient client;
@@ -125,7 +125,7 @@ TEST_F(AuthenticationServiceTest, AnswersWhatTheAccountAllows) {
     EXPECT_EQ(client.user.delayedRefusals, delays) << answer;
   }
   LoginClient proved;
-  proved.user.outcome = LogonOutcome::AccessDenied;
+  proved.user.outcome = AccountOutcome::AccessDenied;
   EXPECT_EQ(LogInByGssapi(proved, "bob"), "failure [] partial");
   LoginClient client;
   client.user.deniedName = L"eve";

@@ -20,7 +20,7 @@ class LoginUser : public FakeUser {
   LoginUser() : FakeUser(L"") {}
 
   std::string password = "secret";
-  LogonOutcome outcome = LogonOutcome::Allowed;
+  AccountOutcome outcome = AccountOutcome::Allowed;
   bool isKnown = true, isInternal = false;
   VUnicodeString deniedName;
   VUnicodeString ownName;  // that of the account, where clients know it by another
@@ -37,7 +37,7 @@ class LoginUser : public FakeUser {
   VUnicodeString GetUserName() const override { return ownName.IsEmpty() ? name : ownName; }
   bool Exists() const override { return isKnown; }
   bool IsInternalUser() const override { return isInternal; }
-  bool CheckRootLogon(IClientSession&, IReportMessageParams& report) override {
+  bool CheckRootLogin(IClientSession&, IReportMessageParams& report) override {
     if (name != L"root") return true;
     report.Reset(msg::ConnectionClosed);
     return false;
@@ -50,10 +50,10 @@ class LoginUser : public FakeUser {
     return pam.Start(pamService, "nobody", "192.0.2.7") == 0;
   }
   bool IsInternalPassword(const VString& given) const override { return given == password.c_str(); }
-  LogonOutcome CheckLogon(IClientSession&, bool partial, const char*, const wchar_t*, bool,
-                          IReportMessageParams& report) override {
+  AccountOutcome LogIn(IClientSession&, bool partial, const char*, const wchar_t*, bool,
+                       IReportMessageParams& report) override {
     report.Reset(msg::ConnectionClosed);
-    return partial ? LogonOutcome::FurtherAuthenticationNeeded : outcome;
+    return partial ? AccountOutcome::FurtherAuthenticationNeeded : outcome;
   }
   PamSession* StartPam(const wchar_t*, IReportMessageParams&) override {
     return startPam ? startPam() : &pam_;

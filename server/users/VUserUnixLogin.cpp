@@ -188,7 +188,7 @@ mode_t VUserUnix::OpenPamSession(const KovelConfig& config) {
 
 // ---- The checks of a log-in. ----
 
-bool VUserUnix::CheckRootLogon(IClientSession& session, IReportMessageParams& report) {
+bool VUserUnix::CheckRootLogin(IClientSession& session, IReportMessageParams& report) {
   if (!GetServerConfig()->DenyRoot || !IsRoot()) return true;
   report.Reset(msg::RootAccessDenied);
   Log(topic::kAuthentication,
@@ -211,29 +211,29 @@ bool VUserUnix::CheckLoginRight(const IClientSession& session, IReportMessagePar
   return false;
 }
 
-LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const char* method,
-                                   const wchar_t* service, bool accountChecked,
-                                   IReportMessageParams& report) {
+AccountOutcome VUserUnix::LogIn(IClientSession& session, bool partial, const char* method,
+                                const wchar_t* service, bool accountChecked,
+                                IReportMessageParams& report) {
   report.Reset(0);
   // The client's address may have been banned while this password was checked. The answer is then
   // that to a wrong password.
-  if (session.IsClientBanned()) return LogonOutcome::AccessDenied;
+  if (session.IsClientBanned()) return AccountOutcome::AccessDenied;
   const VUnicodeString name = GetDisplayName();
   if (partial) {
     const auto accepted = MakeSessionMessage(*this, msg::FurtherAuthenticationNeeded, method, name);
     report.CopyFrom(&accepted);
     Log(topic::kAuthentication, accepted);
     LogMissingAudit();
-    return LogonOutcome::FurtherAuthenticationNeeded;
+    return AccountOutcome::FurtherAuthenticationNeeded;
   }
   const auto failUnknown = [&] {
     report.Reset(msg::UnknownUserError);
-    return LogonOutcome::UnknownError;
+    return AccountOutcome::UnknownError;
   };
   // The server's fault, which doesn't count as a failed log-in.
   const auto failForNow = [&] {
     report.Reset(msg::LoginsDisabled);
-    return LogonOutcome::LoginsDisabled;
+    return AccountOutcome::LoginsDisabled;
   };
   const LoginWatch watch;
   if (!Exists()) {
@@ -243,11 +243,11 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
   // The rules may have changed while PAM waited for an answer.
   if (!IsAdmitted()) {
     LogAuthenticationRejected(session, method);
-    return LogonOutcome::AccessDenied;
+    return AccountOutcome::AccessDenied;
   }
-  if (!CheckRootLogon(session, report)) return LogonOutcome::RootDenied;
+  if (!CheckRootLogin(session, report)) return AccountOutcome::RootDenied;
   if (const int result = CheckPamAccount(service, accountChecked, report); result != PAM_SUCCESS) {
-    return IsPamFault(result) ? failForNow() : LogonOutcome::PamFailure;
+    return IsPamFault(result) ? failForNow() : AccountOutcome::PamFailure;
   }
   if (!IsRoot() && !session.IsLoginAdopted() && AreLoginsDisabled()) {
     Log(topic::kAuthentication, MakeSessionMessage(*this, msg::LogonRefusedByNologin, name));
@@ -255,8 +255,8 @@ LogonOutcome VUserUnix::CheckLogon(IClientSession& session, bool partial, const 
     return failForNow();
   }
   if (!LookUpAccount(/*reportMissing=*/true)) return failUnknown();
-  if (!CheckLoginRight(session, report)) return LogonOutcome::AccessDenied;
-  return BuildEnvironment(*session.GetConfig()) ? LogonOutcome::Allowed : failForNow();
+  if (!CheckLoginRight(session, report)) return AccountOutcome::AccessDenied;
+  return BuildEnvironment(*session.GetConfig()) ? AccountOutcome::Allowed : failForNow();
 }
 
 void VUserUnix::SettleUmask(const IClientSession& session, std::optional<mode_t> known) {

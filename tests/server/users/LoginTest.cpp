@@ -149,7 +149,7 @@ TEST_F(Logon, ANewNameLeavesNothingBehind) {
     EXPECT_FALSE(user->Exists());
     EXPECT_FALSE(user->GetPamSession());
   }
-  EXPECT_EQ(LogIn(*user, report), LogonOutcome::UnknownError);
+  EXPECT_EQ(LogIn(*user, report), AccountOutcome::UnknownError);
 }
 
 // The signal comes when the time is over. It would kill a process that doesn't expect it.
@@ -184,10 +184,10 @@ TEST_F(Logon, AccountRulesSeeTheClientsHost) {
   const TestAccount account;
   WriteTestFile(folder / "access", "+:ALL:192.0.2.7 LOCAL\n-:ALL:ALL\n");
   SetPamService("account required pam_access.so accessfile=" + (folder / "access"));
-  const std::pair<const char*, LogonOutcome> cases[] = {
-      {"192.0.2.7", LogonOutcome::Allowed},
-      {"192.0.2.8", LogonOutcome::PamFailure},
-      {"", LogonOutcome::PamFailure},
+  const std::pair<const char*, AccountOutcome> cases[] = {
+      {"192.0.2.7", AccountOutcome::Allowed},
+      {"192.0.2.8", AccountOutcome::PamFailure},
+      {"", AccountOutcome::PamFailure},
   };
   for (const auto& [host, outcome] : cases) {
     VReportMessageParams report;
@@ -203,40 +203,40 @@ TEST_F(Logon, RefusalsSayWhy) {
   config->AccessControl.SetValue(rights);
   ResolveLists();
 
-  const auto expect = [&](const std::string& name, LogonOutcome outcome, uint32_t message) {
+  const auto expect = [&](const std::string& name, AccountOutcome outcome, uint32_t message) {
     VReportMessageParams report;
     EXPECT_EQ(LogIn(*MakeUser(name), report), outcome) << name;
     EXPECT_EQ(report.GetMessageId(), message) << name;
   };
-  expect(account.GetName(), LogonOutcome::Allowed, 0);
-  expect(barred.GetName(), LogonOutcome::AccessDenied, msg::LogonNotAllowed);
-  expect("tvx-nobody", LogonOutcome::UnknownError, msg::UnknownUserError);
+  expect(account.GetName(), AccountOutcome::Allowed, 0);
+  expect(barred.GetName(), AccountOutcome::AccessDenied, msg::LogonNotAllowed);
+  expect("tvx-nobody", AccountOutcome::UnknownError, msg::UnknownUserError);
 
   SetNologinFileForTests(folder.GetPath().c_str());  // anything of that name will do
-  expect(account.GetName(), LogonOutcome::LoginsDisabled, msg::LoginsDisabled);
-  expect("root", LogonOutcome::Allowed, 0);
+  expect(account.GetName(), AccountOutcome::LoginsDisabled, msg::LoginsDisabled);
+  expect("root", AccountOutcome::Allowed, 0);
   SetNologinFileForTests("/etc/nologin");
   SetPamService("session required tvx_missing.so");
-  expect(account.GetName(), LogonOutcome::LoginsDisabled, msg::LoginsDisabled);
+  expect(account.GetName(), AccountOutcome::LoginsDisabled, msg::LoginsDisabled);
   SetPamService("");
 
   config->DenyRoot.SetValue(true);
-  expect("root", LogonOutcome::RootDenied, msg::RootAccessDenied);
+  expect("root", AccountOutcome::RootDenied, msg::RootAccessDenied);
   VReportMessageParams report;
-  EXPECT_FALSE(MakeUser("root")->CheckRootLogon(*session, report));
-  EXPECT_TRUE(MakeUser(account.GetName())->CheckRootLogon(*session, report));
+  EXPECT_FALSE(MakeUser("root")->CheckRootLogin(*session, report));
+  EXPECT_TRUE(MakeUser(account.GetName())->CheckRootLogin(*session, report));
 
   // Other methods must succeed first, so nothing is decided yet.
-  EXPECT_EQ(MakeUser("root")->CheckLogon(*session, true, "password", GetService(), false, report),
-            LogonOutcome::FurtherAuthenticationNeeded);
+  EXPECT_EQ(MakeUser("root")->LogIn(*session, true, "password", GetService(), false, report),
+            AccountOutcome::FurtherAuthenticationNeeded);
   EXPECT_STREQ(report.GetText(),
                L"00007: password for user root accepted, further authentication needed\n");
   // But whoever is banned by now doesn't hear that he has guessed it.
   session->isBanned = true;
   for (const bool partial : {true, false}) {
     EXPECT_EQ(MakeUser(account.GetName())
-                  ->CheckLogon(*session, partial, "password", GetService(), false, report),
-              LogonOutcome::AccessDenied);
+                  ->LogIn(*session, partial, "password", GetService(), false, report),
+              AccountOutcome::AccessDenied);
   }
 }
 
@@ -251,7 +251,7 @@ TEST_F(Logon, InternalUsersNeedTheirAccount) {
     config->UserDatabaseLocalUserName.SetValue(Wide(name));
     VReportMessageParams report;
     log->texts.clear();
-    EXPECT_EQ(LogIn(*MakeUser("Ann"), report), LogonOutcome::LoginsDisabled);
+    EXPECT_EQ(LogIn(*MakeUser("Ann"), report), AccountOutcome::LoginsDisabled);
     EXPECT_EQ(log->texts, std::vector{std::string("100 00007: Username lookup failed for user ") +
                                       logged + ": No such file or directory\n"});
   }
@@ -268,10 +268,10 @@ TEST_F(Logon, AChangedPasswordHoldsBetweenTwoStepsOfALogin) {
   UserDatabaseUser changed = *config->UserDatabaseFile.GetUserDatabase().GetUser(L"Ann");
   EXPECT_TRUE(changed.SetPassword(L"new", report));
   EXPECT_TRUE(config->UserDatabaseFile.GetUserDatabase().UpdateUser(L"Ann", changed, report));
-  EXPECT_EQ(LogIn(*user, report), LogonOutcome::AccessDenied);
+  EXPECT_EQ(LogIn(*user, report), AccountOutcome::AccessDenied);
   EXPECT_EQ(user->SetUserName(L"Ann", true), UserNameOutcome::New);
   EXPECT_TRUE(user->Authenticate("new", GetService()));
-  EXPECT_EQ(LogIn(*user, report), LogonOutcome::Allowed);
+  EXPECT_EQ(LogIn(*user, report), AccountOutcome::Allowed);
 }
 
 TEST_F(Logon, AnInternalUserWorksInAHomeOfHisOwn) {
