@@ -72,11 +72,9 @@ class IUser : public IInsertSessionId {
   // By "Access Control", the daemon's and the session's. A refusal is logged.
   virtual bool CheckLoginRight(const IClientSession&, IReportMessageParams&) const { return true; }
   // The account checks that follow a successful authentication method; then it opens the PAM
-  // session and builds the environment. `partial`: more methods are required. `accountChecked`:
-  // pam_acct_mgmt has already succeeded.
+  // session and builds the environment. `partial`: more methods are required.
   virtual AccountOutcome LogIn(IClientSession& session, bool partial, const char* method,
-                               const wchar_t* service, bool accountChecked,
-                               IReportMessageParams& report) = 0;
+                               const wchar_t* service, IReportMessageParams& report) = 0;
   // Finds the umask for the user's new files: that of .tervoxrc, else one that is `known` from an
   // earlier log-in, else that of his login shell, which is run for it.
   virtual void SettleUmask(const IClientSession& session, std::optional<mode_t> known) = 0;

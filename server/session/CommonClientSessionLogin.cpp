@@ -31,8 +31,7 @@ LoginResult CommonClientSession::LogIn(const char* method, const LoginService& s
 LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginService& service) {
   if (!ApplyUserSubconfiguration()) return {LoginOutcome::NotConfigured};
   VReportMessageParams report;
-  switch (user_->LogIn(*this, /*partial=*/false, method, service.pamService,
-                       /*accountChecked=*/false, report)) {
+  switch (user_->LogIn(*this, /*partial=*/false, method, service.pamService, report)) {
     case AccountOutcome::Allowed:
       return {HasRight(service.right) ? LoginOutcome::Allowed : LoginOutcome::ServiceDenied};
     case AccountOutcome::AccessDenied:

@@ -109,6 +109,7 @@ int PamSession::AccountManagement() {
                      .With(account_)
                      .With(pam_strerror(handle_, result));
   }
+  isAccountChecked_ = result == PAM_SUCCESS;
   return result;
 }
 
@@ -119,6 +120,7 @@ int PamSession::AccountManagementAnew() {
   int result = other.Start(service_, account_, static_cast<const char*>(host));
   if (result == PAM_SUCCESS) result = other.AccountManagement();
   lastError_ = other.GetLastError();
+  isAccountChecked_ = result == PAM_SUCCESS;
   return result;
 }
 

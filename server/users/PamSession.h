@@ -45,6 +45,7 @@ class PamSession {
   int ChangeAuthToken();  // an expired one
   // In another transaction, as modules remember that the password had expired.
   int AccountManagementAnew();
+  bool IsAccountChecked() const { return isAccountChecked_; }  // by one of the two, with success
   int SetCredentials(int flags);
   int EstablishCredentials();  // refreshes them if there are any
   bool SetRemoteHost(const VString& host);
@@ -71,6 +72,7 @@ class PamSession {
   VReportMessageParams lastError_;
   bool delays_ = true;
   bool hasCredentials_ = false;
+  bool isAccountChecked_ = false;
   bool isOpen_ = false;
 };
 

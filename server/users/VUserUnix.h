@@ -49,8 +49,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool IsInternalPassword(const VString& password) const override;
   bool CheckLoginRight(const IClientSession& session, IReportMessageParams& report) const override;
   AccountOutcome LogIn(IClientSession& session, bool partial, const char* method,
-                       const wchar_t* service, bool accountChecked,
-                       IReportMessageParams& report) override;
+                       const wchar_t* service, IReportMessageParams& report) override;
   void SettleUmask(const IClientSession& session, std::optional<mode_t> known) override;
   void LogOff() override;
   void LogAuthenticationRejected(IClientSession& session, const char* method) override;
@@ -134,7 +133,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   int AnswerPassword(const VString& password, int count, const pam_message** messages,
                      pam_response** responses);
   // Answers PAM's result.
-  int CheckPamAccount(const wchar_t* service, bool accountChecked, IReportMessageParams& report);
+  int CheckPamAccount(const wchar_t* service, IReportMessageParams& report);
   bool BuildEnvironment(const KovelConfig& config);
   void ExportEnvironment();
   void RestoreEnvironment();

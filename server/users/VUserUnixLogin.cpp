@@ -126,12 +126,11 @@ void VUserUnix::EndPam() {
   if (who_->place) ForgetUserLimits();
 }
 
-int VUserUnix::CheckPamAccount(const wchar_t* service, bool accountChecked,
-                               IReportMessageParams& report) {
+int VUserUnix::CheckPamAccount(const wchar_t* service, IReportMessageParams& report) {
   int result = PAM_ABORT;  // if PAM doesn't start
   if (PamSession* const pam = StartPam(service, report)) {
     // pam_acct_mgmt needs root.
-    if (accountChecked || !GetServer()->IsRunningAsRoot()) return PAM_SUCCESS;
+    if (pam->IsAccountChecked() || !GetServer()->IsRunningAsRoot()) return PAM_SUCCESS;
     result = pam->AccountManagement();
     who_->pamMessage = pam->GetLastMessage();
     if (result == PAM_SUCCESS) return result;
@@ -212,8 +211,7 @@ bool VUserUnix::CheckLoginRight(const IClientSession& session, IReportMessagePar
 }
 
 AccountOutcome VUserUnix::LogIn(IClientSession& session, bool partial, const char* method,
-                                const wchar_t* service, bool accountChecked,
-                                IReportMessageParams& report) {
+                                const wchar_t* service, IReportMessageParams& report) {
   report.Reset(0);
   // The client's address may have been banned while this password was checked. The answer is then
   // that to a wrong password.
@@ -246,7 +244,7 @@ AccountOutcome VUserUnix::LogIn(IClientSession& session, bool partial, const cha
     return AccountOutcome::AccessDenied;
   }
   if (!CheckRootLogin(session, report)) return AccountOutcome::RootDenied;
-  if (const int result = CheckPamAccount(service, accountChecked, report); result != PAM_SUCCESS) {
+  if (const int result = CheckPamAccount(service, report); result != PAM_SUCCESS) {
     return IsPamFault(result) ? failForNow() : AccountOutcome::PamFailure;
   }
   if (!IsRoot() && !session.IsLoginAdopted() && AreLoginsDisabled()) {

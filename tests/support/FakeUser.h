@@ -49,7 +49,7 @@ class FakeUser : public VUnknown<IUser> {
   void DelayRefusal(const wchar_t*) override {}
   bool StartPamForNobody(PamSession&, const wchar_t*) const override { return false; }
   bool IsInternalPassword(const VString&) const override { return false; }
-  AccountOutcome LogIn(IClientSession&, bool, const char*, const wchar_t*, bool,
+  AccountOutcome LogIn(IClientSession&, bool, const char*, const wchar_t*,
                        IReportMessageParams&) override {
     return AccountOutcome::Allowed;
   }

@@ -24,7 +24,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   // IAuthenticationService
   IClientSession& GetClientSession() const override { return *session_; }
   SSH2::IPacketPump& GetPacketPump() override { return pump_; }
-  void AuthenticationSucceeded(Authenticator& method, bool accountChecked) override;
+  void AuthenticationSucceeded(Authenticator& method) override;
   void AuthenticationFailed(Authenticator& method, bool countFailure) override;
   VString GetContinueList() const override;
   bool IsKeyAwaited() const override;
@@ -43,7 +43,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   void DropMethod();
 
   // Verdicts.
-  void LogIn(const VString& method, bool accountChecked, IUser& user);
+  void LogIn(const VString& method, IUser& user);
   bool HasSucceeded(const VString& method) const;
   bool IsMoreRequired(const IUser& user) const;
   bool IsStillRequired(const VString& method) const;

@@ -31,7 +31,7 @@ bool AuthenticationService::TakesPassword(const VString& method) {
   return method == "password" || method == "keyboard-interactive";
 }
 
-void AuthenticationService::AuthenticationSucceeded(Authenticator& method, bool accountChecked) {
+void AuthenticationService::AuthenticationSucceeded(Authenticator& method) {
   if (&method != method_.Get()) return;
   const auto self = VUnknownPointer<AuthenticationService>::Retain(this);
   const VString name = method.GetMethodName();
@@ -47,15 +47,14 @@ void AuthenticationService::AuthenticationSucceeded(Authenticator& method, bool 
   UpdateContinueList();
 
   const bool canContinue = !IsPasswordAwaited(*user) || CanContinueWith("password");
-  if (isMethodAllowed && canContinue) return LogIn(name, accountChecked, *user);
+  if (isMethodAllowed && canContinue) return LogIn(name, *user);
   user->LogAuthenticationRejected(*session_, name.c_str());
   RefuseAfterSuccess(name, *user);
 }
 
-void AuthenticationService::LogIn(const VString& method, bool accountChecked, IUser& user) {
+void AuthenticationService::LogIn(const VString& method, IUser& user) {
   VReportMessageParams report;
-  switch (user.LogIn(*session_, IsMoreRequired(user), method.c_str(), pam_service::kSsh,
-                     accountChecked, report)) {
+  switch (user.LogIn(*session_, IsMoreRequired(user), method.c_str(), pam_service::kSsh, report)) {
     case AccountOutcome::Allowed:
       return CompleteLogin(method, user);
     case AccountOutcome::FurtherAuthenticationNeeded:

@@ -12,8 +12,7 @@ class IAuthenticationService {
   virtual ~IAuthenticationService() = default;
   virtual IClientSession& GetClientSession() const = 0;
   virtual SSH2::IPacketPump& GetPacketPump() = 0;
-  // `accountChecked`: PAM has already checked the account.
-  virtual void AuthenticationSucceeded(Authenticator& method, bool accountChecked) = 0;
+  virtual void AuthenticationSucceeded(Authenticator& method) = 0;
   virtual void AuthenticationFailed(Authenticator& method, bool countFailure) = 0;
   virtual VString GetContinueList() const = 0;  // the methods that can continue
   virtual bool IsKeyAwaited() const = 0;  // whether a key or a ticket is required and still missing

@@ -211,8 +211,7 @@ void PamAuthenticator::Finish(int result) {
   if (isCancelled_) return;
   thread_.join();
   if (result == PAM_SUCCESS && !hasFailed_) {
-    const bool isAccountChecked = !GetSession().GetUser()->IsInternalUser();
-    service_.AuthenticationSucceeded(*this, isAccountChecked);
+    service_.AuthenticationSucceeded(*this);
   } else {
     const PamSession* const pam = GetSession().GetUser()->GetPamSession();
     if (pam && pam->GetLastError() == msg::PamRestrictsAccount) {

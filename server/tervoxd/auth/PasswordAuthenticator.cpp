@@ -22,7 +22,7 @@ void PasswordAuthenticator::Authenticate(SSH2::SSHPacket& request, IUser& user) 
     if (GetSession().IsUserBarred()) {
       user.DelayRefusal(pam_service::kSsh);
     } else if (user.Authenticate(password, pam_service::kSsh)) {
-      return service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);
+      return service_.AuthenticationSucceeded(*this);
     }
   }
   service_.AuthenticationFailed(*this, /*countFailure=*/true);

@@ -58,7 +58,7 @@ void PublicKeyAuthenticator::Authenticate(SSHPacket& request, IUser& user) {
     return service_.AuthenticationFailed(*this, /*countFailure=*/true);
   }
   user.SetAuthenticatedKey(std::move(key));
-  service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);
+  service_.AuthenticationSucceeded(*this);
 }
 
 bool PublicKeyAuthenticator::IsAllowedFor(IUser& user) const {

@@ -227,16 +227,16 @@ TEST_F(Logon, RefusalsSayWhy) {
   EXPECT_TRUE(MakeUser(account.GetName())->CheckRootLogin(*session, report));
 
   // Other methods must succeed first, so nothing is decided yet.
-  EXPECT_EQ(MakeUser("root")->LogIn(*session, true, "password", GetService(), false, report),
+  EXPECT_EQ(MakeUser("root")->LogIn(*session, true, "password", GetService(), report),
             AccountOutcome::FurtherAuthenticationNeeded);
   EXPECT_STREQ(report.GetText(),
                L"00007: password for user root accepted, further authentication needed\n");
   // But whoever is banned by now doesn't hear that he has guessed it.
   session->isBanned = true;
   for (const bool partial : {true, false}) {
-    EXPECT_EQ(MakeUser(account.GetName())
-                  ->LogIn(*session, partial, "password", GetService(), false, report),
-              AccountOutcome::AccessDenied);
+    EXPECT_EQ(
+        MakeUser(account.GetName())->LogIn(*session, partial, "password", GetService(), report),
+        AccountOutcome::AccessDenied);
   }
 }
 

@@ -48,7 +48,7 @@ class UserTest : public testing::Test {
   }
   // As after a public key was accepted.
   AccountOutcome LogIn(IUser& user, VReportMessageParams& report) {
-    return user.LogIn(*session, false, "publickey", GetService(), false, report);
+    return user.LogIn(*session, false, "publickey", GetService(), report);
   }
   UserPointer LogInAs(const std::string& name) {
     UserPointer user = MakeUser(name);

@@ -152,7 +152,7 @@ void GssapiAuthenticator::Finish() {
       !MayLogInWithKerberos(GetSession(), *user_, *context_)) {
     return Refuse();
   }
-  service_.AuthenticationSucceeded(*this, /*accountChecked=*/false);
+  service_.AuthenticationSucceeded(*this);
 }
 
 void GssapiAuthenticator::Fail(const VReportMessageParams& error) {

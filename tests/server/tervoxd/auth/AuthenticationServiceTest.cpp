@@ -7,7 +7,7 @@ using AuthenticationServiceTest = LoginTest;
 std::string LogInByGssapi(LoginClient& client, const char* user) {
   client.Request(user, "gssapi-with-mic");
   HeldMethod& method = *HeldMethod::latest;
-  method.service_.AuthenticationSucceeded(method, false);
+  method.service_.AuthenticationSucceeded(method);
   return client.Take();
 }
 
@@ -67,16 +67,16 @@ TEST_F(AuthenticationServiceTest, IgnoresLateVerdicts) {
   const auto late = HeldMethod::latest;
   EXPECT_EQ(client.Request("ann", "none"), "failure [publickey,password,gssapi-with-mic]");
   EXPECT_TRUE(late->isCancelled);
-  late->service_.AuthenticationSucceeded(*late, true);
+  late->service_.AuthenticationSucceeded(*late);
   client.Request("ann", "gssapi-with-mic");
-  late->service_.AuthenticationSucceeded(*late, true);
+  late->service_.AuthenticationSucceeded(*late);
   late->service_.AuthenticationFailed(*late, true);
   EXPECT_EQ(client.Take(), "");
 
   HeldMethod& present = *HeldMethod::latest;
   config->AuthenticationsRequired.SetValue({L"password"});
-  present.service_.AuthenticationSucceeded(present, false);
-  present.service_.AuthenticationSucceeded(present, false);
+  present.service_.AuthenticationSucceeded(present);
+  present.service_.AuthenticationSucceeded(present);
   EXPECT_EQ(client.Take(), "failure [password] partial");
 
   client.Request("ann", "gssapi-with-mic");

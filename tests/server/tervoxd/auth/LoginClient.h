@@ -50,7 +50,7 @@ class LoginUser : public FakeUser {
     return pam.Start(pamService, "nobody", "192.0.2.7") == 0;
   }
   bool IsInternalPassword(const VString& given) const override { return given == password.c_str(); }
-  AccountOutcome LogIn(IClientSession&, bool partial, const char*, const wchar_t*, bool,
+  AccountOutcome LogIn(IClientSession&, bool partial, const char*, const wchar_t*,
                        IReportMessageParams& report) override {
     report.Reset(msg::ConnectionClosed);
     return partial ? AccountOutcome::FurtherAuthenticationNeeded : outcome;
