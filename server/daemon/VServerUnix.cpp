@@ -245,6 +245,7 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   if (!AdmitConnection(refusal, local, client)) return socket->Close();
   const bool isRefused = refusal.GetMessageId() != 0;
   const Child child{.kind = isRefused ? ChildKind::Refusal : ChildKind::Stranger,
+                    .session = CommonClientSession::CountSession(),
                     .network = GetNetwork(*client)};
   if (runMode_ != RunMode::Debug && !ForkSession(child)) return socket->Close();
 
@@ -315,8 +316,7 @@ bool VServerUnix::ForkSession(const Child& child) {
     ReportSystemError(topic::kError, msg::SessionForkFailed, errno);
     return false;
   }
-  Child& added = children_[pid] = child;
-  added.session = CommonClientSession::IncrementSessionCounter();
+  children_[pid] = child;
   return false;
 }
 

@@ -8,17 +8,16 @@
 #include "server/session/ProcessTitle.h"
 #include "server/session/SessionMessages.h"
 
-// The master counts the sessions, and the process of each inherits the count. The first session is
-// number 2.
+// The process of each session inherits the master's count. The first session is number 2.
 static uint32_t sessionCounter = 1;
 
-uint32_t CommonClientSession::IncrementSessionCounter() {
+uint32_t CommonClientSession::CountSession() {
   return ++sessionCounter;
 }
 
 CommonClientSession::CommonClientSession(UserFactory createUser, std::optional<uint32_t> number)
     : createUser_(createUser),
-      number_(number ? *number : ++sessionCounter),
+      number_(number.value_or(sessionCounter)),
       user_(createUser(number_)) {
   UpdateDebugLevel();
   SetProcessTitle(kNobodysTitle);

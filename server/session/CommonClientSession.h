@@ -20,11 +20,11 @@ class CommonClientSession : public VUnknown<IClientSession> {
  public:
   using UserFactory = UserPointer (*)(uint32_t sessionId);
 
-  // Without a `number` the session gets the next one of the master's count.
+  // Without a `number` the session gets the last one that the master has counted.
   explicit CommonClientSession(UserFactory createUser, std::optional<uint32_t> number = {});
 
-  // The master calls it for each session process that it forks.
-  static uint32_t IncrementSessionCounter();
+  // Called for each connection, before the master forks the session's process.
+  static uint32_t CountSession();
 
   // CheckConnectionAllowed then only calls DisconnectWithReason with these.
   void SetRefusal(uint32_t reason, const VReportMessageParams& message);

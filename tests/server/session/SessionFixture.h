@@ -165,7 +165,10 @@ class SessionTest : public KovelTest {
     server_.connectionFilters =
         config->ConnectionFilterTableV2.CreateFilterList(msg::ConnectionFilterNotValid);
   }
-  static VUnknownPointer<TestSession> NewSession() { return MakeObject<TestSession>(); }
+  static VUnknownPointer<TestSession> NewSession() {
+    CommonClientSession::CountSession();
+    return MakeObject<TestSession>();
+  }
 
   // With N for the session's number.
   static std::string WithoutNumber(const TestSession& session, std::string text) {
