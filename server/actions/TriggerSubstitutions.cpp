@@ -109,11 +109,6 @@ void TriggerSubstitutions::SetSource(const IInternetAddress* client) {
   Set(L"$SourcePort", client ? ToText(client->GetPort()) : L"Unknown");
 }
 
-void TriggerSubstitutions::SetSource(const IClientSession& session) {
-  Set(L"$SourceIP", VUnicodeString(session.GetClientAddressText()));
-  Set(L"$SourcePort", ToText(session.GetClientPort()));
-}
-
 void TriggerSubstitutions::SetUser(const IUser& user, const KovelConfig& config) {
   const VUnicodeString shortName = WithoutQuotes(user.GetUserName());
   const bool isKnown = user.Exists();

@@ -22,7 +22,6 @@ class TriggerSubstitutions {
   void SetTime(VTime time);  // all variables of date and time
   void SetTimeNow() { SetTime(VTime::Now()); }
   void SetSource(const IInternetAddress* client);  // «Unknown» for null
-  void SetSource(const IClientSession& session);   // without an address an empty one, and port 0
   void SetUser(const IUser& user, const KovelConfig& config);
   void SetProtocol(const VUnicodeString& name);
   void SetFilePath(const VString& path);  // UTF-8, as all paths here

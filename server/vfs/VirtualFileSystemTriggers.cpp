@@ -31,7 +31,7 @@ void VirtualFileSystem::RunFileEventTriggers(const FileEvent& event,
 
   const int error = VGetLastError();
   substitutions.SetTimeNow();
-  substitutions.SetSource(session_);
+  substitutions.SetSource(session_.GetClientAddress().Get());
   substitutions.SetUser(*session_.GetUser(), *config);
   substitutions.SetProtocol(GetName(protocol_));
   substitutions.SetFilePath(event.path);

@@ -21,7 +21,7 @@ TEST(TriggerSubstitutions, KnowTheirVariables) {
   session.config->FireFileTriggersOnError.SetValue(false);
 
   TriggerSubstitutions substitutions = MakeUploadOf("/home/bob/archive.tar.gz");
-  substitutions.SetSource(session);
+  substitutions.SetSource(session.GetClientAddress().Get());
   substitutions.SetUser(*session.user, *session.config);
   substitutions.SetProtocol(L"SFTP");
   substitutions.SetErrorCode(-2);
