@@ -145,15 +145,16 @@ void VServerUnix::Terminate() {
   RequestStop(msg::ProcessTerminated);
 }
 
-// When the client has left, commands of its triggers may run for hours. The session is no
-// connection then.
 bool VServerUnix::MayStop() {
   if (!stopRequested_ || PendingOutput::KeepsProcessAlive()) return false;
-  if (session_ && !std::exchange(hasLeft_, true)) {
-    GetLoginTables().RemoveUserConnection(getpid());
-    TellMaster(ChildKind::Leaving);
-  }
+  if (std::exchange(countsAsConnection_, false)) StopCountingAsConnection();
   return GetActiveTriggerCount() == 0 && IsLogSent();
+}
+
+// The client has left, but commands of its triggers may run for hours.
+void VServerUnix::StopCountingAsConnection() {
+  GetLoginTables().RemoveUserConnection(getpid());
+  TellMaster(ChildKind::Leaving);
 }
 
 int VServerUnix::GetLongestWait() const {
@@ -251,7 +252,7 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
 
   const std::shared_ptr<void> settings = entry->context;
   listenSockets_.CloseAll();
-  hasLeft_ = isRefused;
+  countsAsConnection_ = !isRefused;
   session_ = CreateClientSession(refusal);
   session_->Start(settings.get(), socket, local, client);
   session_->CheckConnectionAllowed();

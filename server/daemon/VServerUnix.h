@@ -62,7 +62,7 @@ class VServerUnix : public VServer {
     uint32_t session = 0;  // its number
     VString network{};     // the client's
   };
-  // By which a session tells the master its new kind.
+  // By this a session tells the master its new kind.
   struct Notice {
     pid_t session;
     ChildKind kind;
@@ -83,6 +83,7 @@ class VServerUnix : public VServer {
   void RunLoop();
   void Terminate();
   bool MayStop();
+  void StopCountingAsConnection();
   int GetLongestWait() const;
   void Reload();
   bool WritePidFile();
@@ -96,8 +97,7 @@ class VServerUnix : public VServer {
   VUnknownPointer<VTimerQueue> timers_;
   bool isTerminating_ = false;
   bool stopRequested_ = false;
-  // In a session's process: the client has left or was refused, and doesn't count as connected.
-  bool hasLeft_ = false;
+  bool countsAsConnection_ = false;  // in a session's process, until its client has left
   uint32_t stopReason_ = 0;
   pid_t masterPid_ = -1;
   VUnicodeString pidFile_;  // as it was written, whatever the configuration says since
