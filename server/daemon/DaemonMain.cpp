@@ -28,6 +28,13 @@ static VReportMessageParams LastError() {
   return VReportMessageParams(static_cast<uint32_t>(VGetLastError()));
 }
 
+// Logs all faults, and returns the first one.
+static uint32_t TestConfiguration(VServerUnix& server, bool isForReload, DaemonLog& log) {
+  const uint32_t error = server.TestConfiguration(isForReload);
+  const uint32_t folderError = log.TestFolder();
+  return error != 0 ? error : folderError;
+}
+
 // Asks the running daemon to read its configuration anew.
 static uint32_t SignalDaemon(const VServerUnix& server, const wchar_t* program, DaemonLog& log) {
   const VUnicodeString pidFile = server.GetPidFile();
@@ -111,7 +118,8 @@ static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& progra
   }
   // A test shows the configuration's warnings on the console, and resolves paths from "/", as the
   // daemon does.
-  const bool onlyTests = mode == RunMode::TestConfiguration || mode == RunMode::SignalDaemon;
+  const bool isForReload = mode == RunMode::SignalDaemon;
+  const bool onlyTests = isForReload || mode == RunMode::TestConfiguration;
   if (onlyTests) {
     log.AddConsole();
     if (chdir("/") != 0) return log.Fail(LastError());
@@ -120,25 +128,16 @@ static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& progra
   const VUnknownPointer<VServerUnix> server = program.createServer();
   server->SetRunMode(mode);
   if (!server->Initialize(error)) return log.Fail(error);
-  uint32_t configError = server->GetConfigError().GetMessageId();
-  if (configError != 0) {
-    log.Fail(server->GetConfigError());
-  } else if (!onlyTests) {
-    return Serve(*server, mode, log);
-  } else {
-    const uint32_t error = server->TestConfiguration(mode == RunMode::SignalDaemon);
-    const uint32_t folderError = log.TestFolder();
-    configError = error != 0 ? error : folderError;
-  }
-  if (configError != 0) {
-    if (mode == RunMode::SignalDaemon) {
-      Report(topic::kInformation, msg::HangupNotSent, program.name);
-    }
-    return configError;
-  }
+  uint32_t failure = server->GetConfigError() == 0 ? 0 : log.Fail(server->GetConfigError());
+  if (!onlyTests) return failure == 0 ? Serve(*server, mode, log) : failure;
 
-  Report(topic::kInformation, msg::ConfigurationValid, commandLine.configPath);
-  return mode == RunMode::SignalDaemon ? SignalDaemon(*server, program.name, log) : 0;
+  if (failure == 0) failure = TestConfiguration(*server, isForReload, log);
+  if (failure == 0) {
+    Report(topic::kInformation, msg::ConfigurationValid, commandLine.configPath);
+    return isForReload ? SignalDaemon(*server, program.name, log) : 0;
+  }
+  if (isForReload) Report(topic::kInformation, msg::HangupNotSent, program.name);
+  return failure;
 }
 
 int DaemonMain(int argc, char** argv, const DaemonProgram& program) {
