@@ -10,7 +10,7 @@
 #include "ftpsd/protocol/Words.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/interfaces/SessionLog.h"
-#include "server/users/StrangerText.h"
+#include "server/users/CutForLog.h"
 
 FtpCommandProcessor::FtpCommandProcessor(ISocket& socket, const FtpsListenSocketInfo& settings,
                                          const IClientSession& session,

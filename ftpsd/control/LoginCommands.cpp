@@ -4,7 +4,7 @@
 #include "ftpsd/protocol/FtpMessages.h"
 #include "ftpsd/protocol/Words.h"
 #include "server/session/SessionMessages.h"
-#include "server/users/StrangerText.h"
+#include "server/users/CutForLog.h"
 
 // ---- Logging in. ----
 

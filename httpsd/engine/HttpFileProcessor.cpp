@@ -5,7 +5,7 @@
 #include "httpsd/methods/Methods.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/session/SessionMessages.h"
-#include "server/users/StrangerText.h"
+#include "server/users/CutForLog.h"
 #include "server/vfs/ClientNames.h"
 #include "server/vfs/VfsMessages.h"
 

@@ -10,7 +10,7 @@
 #include "server/session/ChannelTypeNames.h"
 #include "server/session/SessionMessages.h"
 #include "server/tervoxd/TervoxdMessages.h"
-#include "server/users/StrangerText.h"
+#include "server/users/CutForLog.h"
 #include "server/users/VUserUnix.h"
 #include "ssh/algorithms/AlgorithmLists.h"
 #include "ssh/gssapi/GssapiLogin.h"

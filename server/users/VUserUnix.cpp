@@ -19,9 +19,9 @@
 #include "server/interfaces/RunAs.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/interfaces/UserLimits.h"
+#include "server/users/CutForLog.h"
 #include "server/users/LoginWatch.h"
 #include "server/users/RefusalTime.h"
-#include "server/users/StrangerText.h"
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
 

@@ -7,7 +7,7 @@
 #include "server/interfaces/SessionLog.h"
 #include "server/tervoxd/auth/AuthMessages.h"
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
-#include "server/users/StrangerText.h"
+#include "server/users/CutForLog.h"
 #include "ssh/keys/PublicKey.h"
 #include "ssh/packet/RemoteIdentification.h"
 #include "ssh/packet/UserauthMessages.h"

@@ -15,8 +15,8 @@
 #include "server/tervoxd/channels/ChannelMessages.h"
 #include "server/tervoxd/channels/InputWindow.h"
 #include "server/tervoxd/channels/SubsystemRegistry.h"
+#include "server/users/CutForLog.h"
 #include "server/users/PamSession.h"
-#include "server/users/StrangerText.h"
 #include "ssh/keys/PublicKey.h"
 #include "ssh/packet/RemoteIdentification.h"
 
