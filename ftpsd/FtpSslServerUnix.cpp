@@ -55,9 +55,6 @@ std::vector<ListenEntry> FtpSslServerUnix::GetListenEntries(const KovelConfig& c
   return entries;
 }
 
-VUnknownPointer<CommonClientSession> FtpSslServerUnix::CreateClientSession(
-    const VReportMessageParams& refusal) {
-  const auto session = MakeObject<FtpsClientSession>();
-  session->SetRefusal(0, refusal);
-  return session;
+VUnknownPointer<CommonClientSession> FtpSslServerUnix::CreateClientSession() {
+  return MakeObject<FtpsClientSession>();
 }

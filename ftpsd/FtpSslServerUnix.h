@@ -17,6 +17,5 @@ class FtpSslServerUnix final : public VServerUnix {
   void OnSettingsApplied() override { ReportNormalMode(); }
   std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) override;
   void OnReloaded() override { RefreshListenSockets(); }
-  VUnknownPointer<CommonClientSession> CreateClientSession(
-      const VReportMessageParams& refusal) override;
+  VUnknownPointer<CommonClientSession> CreateClientSession() override;
 };

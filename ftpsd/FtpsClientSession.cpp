@@ -25,7 +25,7 @@ void FtpsClientSession::Start(void* listenContext, ISocket* socket, IInternetAdd
   SetConnectionAddresses(client, local);
 }
 
-void FtpsClientSession::DisconnectWithReason(uint32_t, const VReportMessageParams&) {
+void FtpsClientSession::RefuseConnection(const VReportMessageParams&) {
   if (GetSocket()) StartProcessor(/*isRefused=*/true);
 }
 

@@ -25,7 +25,7 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
  private:
   // CommonClientSession
   void StartProtocol() override { StartProcessor(/*isRefused=*/false); }
-  void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
+  void RefuseConnection(const VReportMessageParams& message) override;
   void EndSession() override;
   uint64_t GetIdleSeconds() const override;
   IdleLimit GetIdleLimit() const override;

@@ -53,7 +53,7 @@ void HttpsClientSession::StartProtocol() {
   StartProcessor(HttpProcessor::Mode::Serve);
 }
 
-void HttpsClientSession::DisconnectWithReason(uint32_t, const VReportMessageParams& message) {
+void HttpsClientSession::RefuseConnection(const VReportMessageParams& message) {
   if (hasEnded_) return;
   Log(topic::kConnection, message);
   StartProcessor(HttpProcessor::Mode::Refuse);

@@ -28,7 +28,7 @@ class HttpsClientSession final : public CommonClientSession, private IHttpProces
   // CommonClientSession
   void StartProtocol() override;
   void EndSession() override;
-  void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
+  void RefuseConnection(const VReportMessageParams& message) override;
   uint64_t GetIdleSeconds() const override { return processor_->GetIdleSeconds(); }
   IdleLimit GetIdleLimit() const override;
 

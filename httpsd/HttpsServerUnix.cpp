@@ -62,8 +62,7 @@ void HttpsServerUnix::SweepTokens() {
   sweepTimer_.Set(1, [this] { SweepTokens(); });
 }
 
-VUnknownPointer<CommonClientSession> HttpsServerUnix::CreateClientSession(
-    const VReportMessageParams&) {
+VUnknownPointer<CommonClientSession> HttpsServerUnix::CreateClientSession() {
   return MakeObject<HttpsClientSession>(tokens_);
 }
 

@@ -26,7 +26,7 @@ class HttpsServerUnix final : public VServerUnix {
   bool AcceptListenAddress(const ListenEntry& entry) override;
   void OnListening(const ListenEntry& entry, IInternetAddress& local) override;
 
-  VUnknownPointer<CommonClientSession> CreateClientSession(const VReportMessageParams&) override;
+  VUnknownPointer<CommonClientSession> CreateClientSession() override;
   void OnSessionProcessEnded(pid_t pid) override;
 
   void SweepTokens();  // that have expired

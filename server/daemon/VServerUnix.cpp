@@ -253,7 +253,8 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   const std::shared_ptr<void> settings = entry->context;
   listenSockets_.CloseAll();
   countsAsConnection_ = !isRefused;
-  session_ = CreateClientSession(refusal);
+  session_ = CreateClientSession();
+  session_->SetRefusal(refusal);
   session_->Start(settings.get(), socket, local, client);
   session_->CheckConnectionAllowed();
 }

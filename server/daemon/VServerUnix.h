@@ -40,10 +40,8 @@ class VServerUnix : public VServer {
   // ---- Hooks for a daemon. ----
   virtual VUnicodeString GetPidFilename() const = 0;
   virtual uint32_t RegisterServices() = 0;  // 0 or a message; the configuration is in force
-  // Called in the new session process. If there are too many connections, `refusal` has the message
-  // for the client: hand it to the session's SetRefusal.
-  virtual VUnknownPointer<CommonClientSession> CreateClientSession(
-      const VReportMessageParams& refusal) = 0;
+  // Called in the new session process.
+  virtual VUnknownPointer<CommonClientSession> CreateClientSession() = 0;
   virtual void ReportStarted();  // logs the application name and the version
   virtual void OnReloaded() {}   // in the master, after SIGHUP has loaded a valid configuration
   virtual void OnSessionProcessEnded(pid_t) {}  // in the master, also for a killed process

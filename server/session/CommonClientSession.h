@@ -26,8 +26,8 @@ class CommonClientSession : public VUnknown<IClientSession> {
   // Called for each connection, before the master forks the session's process.
   static uint32_t CountSession();
 
-  // CheckConnectionAllowed then only calls DisconnectWithReason with these.
-  void SetRefusal(uint32_t reason, const VReportMessageParams& message);
+  // Has CheckConnectionAllowed refuse the client with this message, if it has one.
+  void SetRefusal(const VReportMessageParams& message) { refusal_ = message; }
   // `listenContext` is the ListenEntry's, and valid during this call only.
   virtual void Start(void* listenContext, ISocket* socket, IInternetAddress* local,
                      IInternetAddress* client) = 0;
@@ -64,8 +64,8 @@ class CommonClientSession : public VUnknown<IClientSession> {
   virtual void StartProtocol() = 0;     // the client may connect
   virtual void EndSession() = 0;        // closes the socket without a reply
   virtual void EndSessionAfterDelay();  // the same, and the process stays for a second
-  // Refuses a connection whose protocol has not started.
-  virtual void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) = 0;
+  // Tells the client, whose protocol has not started, why it is refused, and ends the session.
+  virtual void RefuseConnection(const VReportMessageParams& message) = 0;
   virtual uint64_t GetIdleSeconds() const = 0;
   struct IdleLimit {
     uint32_t seconds;  // 0: none
@@ -162,7 +162,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   SocketPointer socket_;
 
   // Admission.
-  uint32_t refusalReason_ = 0;
   VReportMessageParams refusal_;
   bool isConfigured_ = true;  // false: the network's sub-configuration failed to load
   HostnameResolution host_;   // the client's address and confirmed name, for filters

@@ -14,19 +14,14 @@
 #include "server/session/ResolveHelper.h"
 #include "server/session/SessionMessages.h"
 
-void CommonClientSession::SetRefusal(uint32_t reason, const VReportMessageParams& message) {
-  refusalReason_ = reason;
-  refusal_ = message;
-}
-
 void CommonClientSession::CheckConnectionAllowed() {
-  if (refusal_.GetMessageId() != 0) return DisconnectWithReason(refusalReason_, refusal_);
+  if (refusal_.GetMessageId() != 0) return RefuseConnection(refusal_);
   if (!isConfigured_) return EndSession();
 
   FilterDecision decision = GetConnectionFilterList().Check(host_, 0);
   if (decision.answer == FilterAnswer::NameNeeded) {
     if (!FindClientName()) {
-      return DisconnectWithReason(0, MakeSessionMessage(*this, msg::SessionClosed));
+      return RefuseConnection(MakeSessionMessage(*this, msg::SessionClosed));
     }
     decision = GetConnectionFilterList().Check(host_, 0);
   }

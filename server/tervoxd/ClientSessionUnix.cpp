@@ -6,6 +6,7 @@
 #include "Library/VUtils/net/TcpState.h"
 #include "Library/VUtils/text/FormatText.h"
 #include "Library/VUtils/text/Tokenize.h"
+#include "server/daemon/DaemonMessages.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/session/ChannelTypeNames.h"
 #include "server/session/SessionMessages.h"
@@ -232,14 +233,14 @@ VLogEvent ClientSessionUnix::MakeTransportEvent(const VUnicodeString& text, uint
 
 // ---- The end. ----
 
-void ClientSessionUnix::DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) {
+void ClientSessionUnix::RefuseConnection(const VReportMessageParams& message) {
   if (!transport_) return;
   const SSH2::OutputHold hold(transport_->GetPacketPump());
   // A client understands the disconnect message only after the server's identification string.
   StartTransport();
-  const auto given = static_cast<DisconnectReason>(reason);
-  transport_->GetPacketPump().Disconnect(reason == 0 ? DisconnectReason::HostNotAllowed : given,
-                                         message, VReportMessageParams(), /*force=*/true);
+  const auto reason = message == msg::ConnectionLimitExceeded ? DisconnectReason::TooManyConnections
+                                                              : DisconnectReason::HostNotAllowed;
+  transport_->GetPacketPump().Disconnect(reason, message, VReportMessageParams(), /*force=*/true);
 }
 
 void ClientSessionUnix::Terminate(const VReportMessageParams& reason) {

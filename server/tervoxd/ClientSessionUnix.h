@@ -37,7 +37,7 @@ class ClientSessionUnix final : public CommonClientSession,
   // CommonClientSession
   void StartProtocol() override;
   void EndSession() override;
-  void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override;
+  void RefuseConnection(const VReportMessageParams& message) override;
   uint64_t GetIdleSeconds() const override;
   IdleLimit GetIdleLimit() const override;
   void StartRekeyTimer();

@@ -100,11 +100,6 @@ void TervoxServerUnix::ReportStarted() {
          FormatVersionText(kProductVersion), SSH2::GetLibraryVersionText());
 }
 
-VUnknownPointer<CommonClientSession> TervoxServerUnix::CreateClientSession(
-    const VReportMessageParams& refusal) {
-  const auto session = MakeObject<ClientSessionUnix>();
-  if (refusal.GetMessageId() != 0) {
-    session->SetRefusal(static_cast<uint32_t>(SSH2::DisconnectReason::TooManyConnections), refusal);
-  }
-  return session;
+VUnknownPointer<CommonClientSession> TervoxServerUnix::CreateClientSession() {
+  return MakeObject<ClientSessionUnix>();
 }

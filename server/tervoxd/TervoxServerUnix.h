@@ -24,8 +24,7 @@ class TervoxServerUnix final : public VServerUnix {
   void OnReloaded() override {
     WarnOfKeptSockets([](const ListenEntry&, const ListenEntry&) { return true; });
   }
-  VUnknownPointer<CommonClientSession> CreateClientSession(
-      const VReportMessageParams& refusal) override;
+  VUnknownPointer<CommonClientSession> CreateClientSession() override;
 
   PrimesFile primes_;
 };

@@ -29,7 +29,7 @@ class GreetingSession final : public CommonClientSession {
     SetSocket(socket);
     socket->SetSink(MakeObject<Conversation>(*this).Get());
   }
-  void Terminate(const VReportMessageParams& reason) override { DisconnectWithReason(0, reason); }
+  void Terminate(const VReportMessageParams& reason) override { RefuseConnection(reason); }
   VUnicodeString GetProtocolNames() const override { return L"greeting"; }
 
  private:
@@ -68,7 +68,7 @@ class GreetingSession final : public CommonClientSession {
     GetServer()->GetLoginTables().RemoveUserConnection(getpid());
     GetServer()->RequestStop(0);
   }
-  void DisconnectWithReason(uint32_t, const VReportMessageParams& message) override {
+  void RefuseConnection(const VReportMessageParams& message) override {
     isLastWord_ = true;
     Say(VWideToLocale(message.GetText()));
   }
@@ -91,10 +91,7 @@ class GreetingServer : public VServerUnix {
  protected:
   uint32_t RegisterServices() override { return 0; }
   std::vector<ListenEntry> GetListenEntries(const KovelConfig&) override { return entries; }
-  VUnknownPointer<CommonClientSession> CreateClientSession(
-      const VReportMessageParams& refusal) override {
-    const auto session = MakeObject<GreetingSession>();
-    if (refusal.GetMessageId() != 0) session->SetRefusal(12, refusal);
-    return session;
+  VUnknownPointer<CommonClientSession> CreateClientSession() override {
+    return MakeObject<GreetingSession>();
   }
 };

@@ -23,10 +23,10 @@ TEST_F(SessionTest, FiltersDecideWithNamesThatLeadBackToTheClient) {
        "100 N: Connection accepted from 192.0.2.7:4321\n"},
       {"{host other.test, access allow}", "192.0.2.7", "refused",
        "100 N: Connection from 192.0.2.7 rejected by filter 0\n"},
-      {"{domain *.example.test, access allow}", "192.0.2.8", "0 N: Connection closed",
+      {"{domain *.example.test, access allow}", "192.0.2.8", "N: Connection closed",
        "100 N: Connection from 192.0.2.8 rejected because it appears to be DNS spoofing an "
        "address from host pc.example.test\n"},
-      {"{domain *.example.test, access allow}", "192.0.2.9", "0 N: Connection closed",
+      {"{domain *.example.test, access allow}", "192.0.2.9", "N: Connection closed",
        "100 N: Connection from 192.0.2.9 rejected due to filter error: Hostname lookup failed: "
        "host not found\n"},
       {"{domain *, access allow}", "192.0.2.10", "refused",
@@ -44,14 +44,14 @@ TEST_F(SessionTest, FiltersDecideWithNamesThatLeadBackToTheClient) {
   // Without an answer he could be anybody.
   server_.resolver.failure = msg::HostNotFoundOrServerFailed;
   const auto session = NewSession();
-  EXPECT_EQ(WithoutNumber(*session, session->Admit("192.0.2.10")), "0 N: Connection closed");
+  EXPECT_EQ(WithoutNumber(*session, session->Admit("192.0.2.10")), "N: Connection closed");
 }
 
 TEST_F(SessionTest, ARefusalFromBeforeGoesFirst) {
   Configure("ConnectionFilterTableV2 {{ip 192.0.2.7, access deny}}");
   const auto session = NewSession();
-  session->SetRefusal(12, VReportMessageParams(msg::SessionClosed).With("Full"));
-  EXPECT_EQ(session->Admit(), "12 Full: Connection closed");
+  session->SetRefusal(VReportMessageParams(msg::SessionClosed).With("Full"));
+  EXPECT_EQ(session->Admit(), "Full: Connection closed");
 }
 
 TEST_F(SessionTest, AddressesAreBannedAfterTooManyFailures) {
@@ -115,7 +115,7 @@ TEST_F(SessionTest, TimeOutsEndTheSession) {
   EXPECT_EQ(session->events, "");
   pass(1);
   EXPECT_EQ(WithoutNumber(*session, std::exchange(session->events, "")),
-            "11 N: Server disconnect.  The time allowed for authentication elapsed");
+            "N: Server disconnect.  The time allowed for authentication elapsed");
 
   session->StartIdleTimer();
   session->idleSeconds = 500;  // there was something to do since
@@ -126,7 +126,7 @@ TEST_F(SessionTest, TimeOutsEndTheSession) {
   EXPECT_EQ(session->events, "");
   pass(1);
   EXPECT_EQ(WithoutNumber(*session, std::exchange(session->events, "")),
-            "11 N: Server disconnect.  Session idle time exceeded");
+            "N: Server disconnect.  Session idle time exceeded");
 
   session->StartIdleTimer();
   session->idleLimit = 0;  // switched off while the timer runs

@@ -135,15 +135,15 @@ class TestSession final : public CommonClientSession {
   using CommonClientSession::StopTimers;
 
   void Start(void*, ISocket*, IInternetAddress*, IInternetAddress*) override {}
-  void Terminate(const VReportMessageParams& reason) override { DisconnectWithReason(11, reason); }
+  void Terminate(const VReportMessageParams& reason) override { RefuseConnection(reason); }
   VUnicodeString GetProtocolNames() const override { return L"SSH"; }
 
  private:
   void StartProtocol() override { events += "started"; }
   void EndSession() override { events += "ended"; }
   void EndSessionAfterDelay() override { events += "refused"; }
-  void DisconnectWithReason(uint32_t reason, const VReportMessageParams& message) override {
-    events += std::to_string(reason) + " " + VWideToLocale(message.GetTextTrimmed());
+  void RefuseConnection(const VReportMessageParams& message) override {
+    events += VWideToLocale(message.GetTextTrimmed());
   }
   uint64_t GetIdleSeconds() const override { return idleSeconds; }
   IdleLimit GetIdleLimit() const override { return {idleLimit, msg::SessionIdle}; }
