@@ -45,7 +45,7 @@ class IClientSession : public IInsertSessionId {
   // ---- Events. ----
   // Counts a failed log-in against the client's address. True: the client is to be disconnected.
   virtual bool OnAuthenticationFailure() = 0;
-  // Asked anew for each guess, as a client may have opened many connections before the ban.
+  // Asked for each guess, as the client may have opened many connections before the ban.
   virtual bool IsClientBanned() const = 0;
   virtual void OnAuthenticationSuccess(IUser& user) = 0;
   // Whether the user has logged in before, over another connection. A maintenance stops only new
@@ -55,7 +55,8 @@ class IClientSession : public IInsertSessionId {
   virtual TriggerQueue& GetTriggerQueue() = 0;
   virtual TriggerFileTransferredList& GetTransferredFiles() = 0;
 
-  // For work that keeps the event loop from running: nobody will get its result.
+  // The client has left, or the daemon was told to stop. Long work that keeps the event loop from
+  // running asks it, and gives up, as nobody will get the result.
   virtual bool IsEnding() const { return false; }
 
   virtual VUnicodeString GetProtocolNames() const = 0;  // in use, as «SSH,SFTP»

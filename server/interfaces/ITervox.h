@@ -33,7 +33,7 @@ class ITervox {
   // it is 0.
   virtual void RequestStop(uint32_t reason) = 0;
   virtual bool IsTerminating() const { return false; }  // SIGTERM came, handled yet or not
-  // The session's client has logged in: it takes no place any more from those that have not.
+  // The session's client has logged in, and no longer counts as one without a log-in.
   virtual void NoteLogin() {}
 
   // Has the access lists follow the accounts; see AccessControlList::ResolveEntries. To be called

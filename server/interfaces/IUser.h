@@ -19,7 +19,7 @@ class PublicKey;
 
 enum class UserNameOutcome { Same, New, Refused };  // Refused: by the file of denied users
 
-enum class AccountOutcome {
+enum class AccountOutcome {  // of IUser::LogIn
   Allowed,
   FurtherAuthenticationNeeded,
   UnknownError,  // the account can't be used
@@ -71,15 +71,16 @@ class IUser : public IInsertSessionId {
   virtual bool IsInternalPassword(const VString& password) const = 0;
   // By "Access Control", the daemon's and the session's. A refusal is logged.
   virtual bool CheckLoginRight(const IClientSession&, IReportMessageParams&) const { return true; }
-  // The account checks that follow a successful authentication method; then it opens the PAM
-  // session and builds the environment. `partial`: more methods are required.
+  // Called once the user has been authenticated by `method`. Checks whether the account may be
+  // used, opens the PAM session, and builds the environment. `partial`: the user must be
+  // authenticated by further methods, so only a ban is looked for.
   virtual AccountOutcome LogIn(IClientSession& session, bool partial, const char* method,
                                const wchar_t* service, IReportMessageParams& report) = 0;
   // Finds the umask for the user's new files: that of .tervoxrc, else one that is `known` from an
   // earlier log-in, else that of his login shell, which is run for it.
   virtual void SettleUmask(const IClientSession& session, std::optional<mode_t> known) = 0;
-  // Undoes LogIn: closes the PAM session and restores the process's environment, resource
-  // limits and locale. The names stay, for log lines.
+  // Undoes LogIn: closes the PAM session and restores the process's environment and locale. The
+  // names stay, for log lines.
   virtual void LogOff() = 0;
   virtual void LogAuthenticationRejected(IClientSession& session, const char* method) = 0;
 

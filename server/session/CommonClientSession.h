@@ -11,11 +11,22 @@
 #include "server/session/LoginFailures.h"
 #include "server/session/Subconfiguration.h"
 
-// What the sessions of all daemons have in common: connection filters, log-ins and bans, time-outs,
-// sub-configurations, limits, triggers. Everything runs on the event loop of the session's process.
+// What the sessions of all daemons have in common. A session has a process of its own, and all of
+// it runs on that process's event loop. Its life:
 //
-// The server calls Start with the connection, then CheckConnectionAllowed, which either calls
-// StartProtocol or ends the session, and Shutdown before the process exits.
+// 1. The server calls Start with the connection, then CheckConnectionAllowed. This asks the
+//    connection filters and the denied hosts, and calls StartProtocol or ends the session.
+// 2. The client names a user and proves who it is. FTPS and HTTPS call LogInWithPassword. In SSH a
+//    log-in may take several methods, so AuthenticationService calls the functions of IUser itself.
+// 3. The daemon calls FireLoginTriggers and AdmitUser, and for FTPS and SSH CountUserConnection.
+//    Then it serves the user.
+// 4. When the client leaves, the daemon calls FireLogoutTriggers. LogOff closes the PAM session;
+// the
+//    client may then log in as another user.
+// 5. The server calls Shutdown, which logs off if nothing else has, and the process ends.
+//
+// All this runs as the daemon, PAM's modules and the commands of triggers included. The user's own
+// files, such as keys and .tervoxrc, are read as the user (see RunAs.h).
 class CommonClientSession : public VUnknown<IClientSession> {
  public:
   using UserFactory = UserPointer (*)(uint32_t sessionId);
@@ -108,14 +119,15 @@ class CommonClientSession : public VUnknown<IClientSession> {
   // "accepted".
   void RecordLoginSuccess(const char* method);
   // Ends the PAM session and drops the user's environment, sub-configuration, connection count and
-  // list of transferred files. Fires no trigger. Does nothing when nobody is logged in.
+  // list of transferred files. Fires no trigger. Does nothing if nobody is logged in.
   void LogOff();
 
-  // ---- The last steps of every log-in. ----
+  // ---- After a log-in. ----
   // Counts this process for the user until LogOff. False, with the message, at his limit.
   bool CountUserConnection(VReportMessageParams& refusal);
   void UncountUserConnection();
   // False if the user's own filters refuse the client, which has been logged: the session must end.
+  // Otherwise the process is known as the user's, and no longer counts as a stranger's.
   bool AdmitUser();
   void FireLoginTriggers();
   void FireLogoutTriggers();
@@ -138,8 +150,9 @@ class CommonClientSession : public VUnknown<IClientSession> {
   }
 
  private:
-  // For filters: whether the client has a name, and which. False, which is logged, if a look-up
-  // fails, or if the name's addresses are others: the owner of an address can give it any name.
+  // For filters: finds the client's host name, if it has one. False, which is logged, if a look-up
+  // fails, or if the name doesn't lead back to the client: the owner of an address can give it any
+  // name.
   bool FindClientName();
   bool IsUserFiltered();
   // Whether a rule refuses the named user, whatever the password is.
@@ -175,7 +188,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
 
   // The user's sub-configuration lies over the network's, which lies over the server's.
   std::unique_ptr<Subconfiguration> networkSettings_, userSettings_;
-  bool isUserConfigured_ = false;  // also if no sub-configuration is for the user
+  bool isUserConfigured_ = false;  // also true if there is no sub-configuration for the user
   int debugLevel_ = 0;
 
   Deadline authenticationTimer_;

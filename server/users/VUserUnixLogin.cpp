@@ -330,13 +330,13 @@ bool VUserUnix::BuildEnvironment(const KovelConfig& config) {
   return true;
 }
 
+// For the commands of triggers, which have the environment of this process.
 void VUserUnix::ExportEnvironment() {
   RestoreEnvironment();
   for (const auto& [variable, value] : who_->environment) {
-    // Commands of triggers run as root, with the process's environment. With the user's HOME they
-    // would read settings and load libraries that the user has put there, with KRB5CCNAME they
-    // would act in the user's name, and with SHELL programs such as flock(1) would run the user's
-    // shell.
+    // The commands run as root. With the user's HOME they would read settings and load libraries
+    // that the user has put there, with KRB5CCNAME they would act in the user's name, and with
+    // SHELL programs such as flock(1) would run the user's shell.
     if (variable == "HOME" || variable == "KRB5CCNAME" || variable == "SHELL") continue;
     const char* const before = getenv(variable.c_str());
     who_->replacedVariables.emplace_back(variable,
