@@ -47,7 +47,8 @@ class IClientSession : public IInsertSessionId {
   virtual bool OnAuthenticationFailure() = 0;
   // Asked for each guess, as the client may have opened many connections before the ban.
   virtual bool IsClientBanned() const = 0;
-  virtual void OnAuthenticationSuccess(IUser& user) = 0;
+  // Logs that `method` has proved who the user is, and forgets the user's failures.
+  virtual void RecordLoginSuccess(const char* method) = 0;
   // Whether the user has logged in before, over another connection. A maintenance stops only new
   // log-ins.
   virtual bool IsLoginAdopted() const { return false; }

@@ -63,7 +63,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   bool OnAuthenticationFailure() override;
   bool IsClientBanned() const override;
   bool IsUserBarred() override;
-  void OnAuthenticationSuccess(IUser& user) override;
+  void RecordLoginSuccess(const char* method) override;
   bool IsLoginAdopted() const override { return isLoginAdopted_; }
   void FireAuthenticationFailedTriggers(bool maximumReached) override;
   TriggerQueue& GetTriggerQueue() override { return *triggerQueue_; }
@@ -115,9 +115,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   LoginResult AdoptLogin(const VUnicodeString& name, std::optional<mode_t> umask,
                          const LoginService& service);
   bool RecordLoginFailure() { return failedLogins_.Record(*this); }  // true: the session must end
-  // Resets the failures of this connection, and the user's at the client's address. Logs
-  // "accepted".
-  void RecordLoginSuccess(const char* method);
   // Ends the PAM session and drops the user's environment, sub-configuration, connection count and
   // list of transferred files. Fires no trigger. Does nothing if nobody is logged in.
   void LogOff();

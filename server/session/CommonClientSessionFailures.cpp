@@ -67,8 +67,13 @@ bool CommonClientSession::IsClientBanned() const {
   return !GetServer()->CheckDenyHosts(*this, host_);
 }
 
-void CommonClientSession::OnAuthenticationSuccess(IUser& user) {
-  if (!GetServerConfig()->DenyHostAfterFailure) return;
-  GetServer()->GetLoginTables().ForgetFailuresOf(user.GetUserName(), GetCountedNetwork(client_));
-  LogAboutAddress(topic::kAuthentication, msg::FailureCountReset, *this, user);
+void CommonClientSession::RecordLoginSuccess(const char* method) {
+  failedLogins_.Reset();
+  if (GetServerConfig()->DenyHostAfterFailure) {
+    GetServer()->GetLoginTables().ForgetFailuresOf(user_->GetUserName(),
+                                                   GetCountedNetwork(client_));
+    LogAboutAddress(topic::kAuthentication, msg::FailureCountReset, *this, *user_);
+  }
+  Log(topic::kAuthentication, msg::AuthenticationAccepted, method, user_->GetDisplayName(),
+      GetClientAddressText());
 }

@@ -87,13 +87,6 @@ LoginResult CommonClientSession::AdoptLogin(const VUnicodeString& name, std::opt
   return LogIn("single sign on", service);
 }
 
-void CommonClientSession::RecordLoginSuccess(const char* method) {
-  failedLogins_.Reset();
-  OnAuthenticationSuccess(*user_);
-  Log(topic::kAuthentication, msg::AuthenticationAccepted, method, user_->GetDisplayName(),
-      GetClientAddressText());
-}
-
 void CommonClientSession::LogOff() {
   assert(!GetImpersonatedUser());  // PAM modules close the session as the daemon
   UncountUserConnection();

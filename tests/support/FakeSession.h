@@ -2,8 +2,8 @@
 
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/objects/VUnknown.h"
-#include "server/actions/TriggerQueue.h"
 #include "server/actions/TriggerFileTransferredList.h"
+#include "server/actions/TriggerQueue.h"
 #include "server/interfaces/IClientSession.h"
 #include "tests/support/FakeUser.h"
 
@@ -46,7 +46,7 @@ class FakeSession : public VUnknown<IClientSession> {
     ++authenticationFailures;
     return false;
   }
-  void OnAuthenticationSuccess(IUser&) override {}
+  void RecordLoginSuccess(const char*) override {}
   void FireAuthenticationFailedTriggers(bool) override {}
   TriggerQueue& GetTriggerQueue() override { return *triggerQueue; }
   TriggerFileTransferredList& GetTransferredFiles() override { return transferredFiles; }

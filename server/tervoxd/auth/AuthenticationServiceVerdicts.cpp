@@ -161,9 +161,7 @@ void AuthenticationService::SendPamMessage(const IUser& user) {
 void AuthenticationService::CompleteLogin(const VString& method, IUser& user) {
   const bool isToBeSaved = IsKeyToBeSaved(user.GetAuthenticatedKey());
   if (isToBeSaved && !SaveAuthenticatedKey(*session_, user)) return LeaveNothingToTry();
-  session_->OnAuthenticationSuccess(user);
-  LogForSession(*session_, topic::kAuthentication, msg::AuthenticationAccepted, method,
-                user.GetDisplayName(), session_->GetClientAddressText());
+  session_->RecordLoginSuccess(method.c_str());
   SendPamMessage(user);
 
   // Holds the transport, as SetService tells the session of the log-in, which may then close the

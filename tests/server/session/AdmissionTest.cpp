@@ -77,7 +77,7 @@ TEST_F(SessionTest, AddressesAreBannedAfterTooManyFailures) {
   const auto other = NewSession();
   other->Connect("192.0.2.8");
   EXPECT_FALSE(other->OnAuthenticationFailure() || other->OnAuthenticationFailure());
-  other->OnAuthenticationSuccess(other->User());
+  other->RecordLoginSuccess("password");
   EXPECT_FALSE(other->OnAuthenticationFailure() || other->OnAuthenticationFailure());
   EXPECT_EQ(server_.bannedInFile, "");
   EXPECT_TRUE(other->OnAuthenticationFailure());

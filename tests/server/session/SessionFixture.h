@@ -128,7 +128,6 @@ class TestSession final : public CommonClientSession {
   using CommonClientSession::LogInWithPassword;
   using CommonClientSession::LogOff;
   using CommonClientSession::RecordLoginFailure;
-  using CommonClientSession::RecordLoginSuccess;
   using CommonClientSession::SetSessionId;
   using CommonClientSession::StartAuthenticationTimer;
   using CommonClientSession::StartIdleTimer;
