@@ -71,7 +71,7 @@ static std::optional<SharedLogin> DescribeLogin(const IClientSession& session,
   login.account = GetAccountMark(*user);
   login.umask = user->GetUmask();
   login.sessionNumber = session.GetSessionId();
-  login.clientPort = session.GetClientPort();
+  login.clientPort = session.GetClientAddress()->GetPort();
   login.serverPort = server->GetPort();
   login.outlivesConnections = outlivesConnections;
   const auto config = session.GetConfig();

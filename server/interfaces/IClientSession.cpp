@@ -7,11 +7,6 @@ VString IClientSession::GetClientAddressText() const {
   return address ? address->ToNarrowString(/*withPort=*/false) : VString();
 }
 
-uint16_t IClientSession::GetClientPort() const {
-  const AddressPointer address = GetClientAddress();
-  return address ? address->GetPort() : 0;
-}
-
 bool IClientSession::HasRight(uint32_t rights) const {
   const UserPointer user = GetUser();
   return user->CheckAccess(GetServerConfig()->AccessControl, rights) &&

@@ -17,7 +17,6 @@ class IClientSession : public IInsertSessionId {
   virtual AddressPointer GetClientAddress() const = 0;  // null when there is none
   virtual AddressPointer GetServerAddress() const = 0;
   VString GetClientAddressText() const;  // without port; empty when there is none
-  uint16_t GetClientPort() const;
   virtual UserPointer GetUser() const = 0;
 
   // ---- Configuration and rights. ----
