@@ -90,7 +90,6 @@ class IUser : public IInsertSessionId {
   virtual PamSession* GetPamSession() const = 0;
   virtual void EndPam() = 0;
   virtual const VString& GetPamMessage() const = 0;  // about the account, such as a warning
-  virtual void SetPamMessage(const VString& message) = 0;
 
   // The public key that authenticated the user.
   virtual void SetAuthenticatedKey(std::unique_ptr<SSH2::PublicKey> key) = 0;

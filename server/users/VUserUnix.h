@@ -57,7 +57,6 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   PamSession* GetPamSession() const override { return who_->pam.get(); }
   void EndPam() override;
   const VString& GetPamMessage() const override { return who_->pamMessage; }
-  void SetPamMessage(const VString& message) override { who_->pamMessage = message; }
   void SetAuthenticatedKey(std::unique_ptr<SSH2::PublicKey> key) override;
   const SSH2::PublicKey* GetAuthenticatedKey() const override { return who_->key.get(); }
 

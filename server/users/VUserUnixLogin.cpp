@@ -127,6 +127,7 @@ void VUserUnix::EndPam() {
 }
 
 int VUserUnix::CheckPamAccount(const wchar_t* service, IReportMessageParams& report) {
+  who_->pamMessage.Empty();
   int result = PAM_ABORT;  // if PAM doesn't start
   if (PamSession* const pam = StartPam(service, report)) {
     // pam_acct_mgmt needs root.

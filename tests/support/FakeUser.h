@@ -60,7 +60,7 @@ class FakeUser : public VUnknown<IUser> {
   PamSession* GetPamSession() const override { return nullptr; }
   void EndPam() override {}
   const VString& GetPamMessage() const override { return pamMessage_; }
-  void SetPamMessage(const VString& message) override { pamMessage_ = message; }
+  void SetPamMessage(const VString& message) { pamMessage_ = message; }
   void SetAuthenticatedKey(std::unique_ptr<SSH2::PublicKey>) override { abort(); }
   const SSH2::PublicKey* GetAuthenticatedKey() const override { return nullptr; }
 

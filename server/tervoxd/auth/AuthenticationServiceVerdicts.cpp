@@ -120,7 +120,6 @@ void AuthenticationService::RefuseAfterSuccess(const VString& method, IUser& use
                                                bool countFailure) {
   succeeded_.RemoveAt(succeeded_.GetCount() - 1);
   if (method == "publickey") user.SetAuthenticatedKey(nullptr);
-  user.SetPamMessage({});  // the next method may change the expired password
   if (TakesPassword(method)) user.DelayRefusal(pam_service::kSsh);
   NoteFailure(method);
   Refuse(countFailure);

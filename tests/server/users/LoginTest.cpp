@@ -131,7 +131,6 @@ TEST_F(Logon, ANewNameLeavesNothingBehind) {
   VReportMessageParams report;
   ASSERT_TRUE(user->StartPam(GetService(), report));
   user->SetAuthenticatedKey(SSH2::CreatePublicKey("ssh-ed25519"));
-  user->SetPamMessage("about him");
   EXPECT_EQ(user->SetUserName(Wide(both.GetName()), true), UserNameOutcome::Same);
   EXPECT_TRUE(user->GetAuthenticatedKey());
 
@@ -139,7 +138,6 @@ TEST_F(Logon, ANewNameLeavesNothingBehind) {
   EXPECT_FALSE(user->IsInternalUser());
   EXPECT_FALSE(user->GetPamSession());
   EXPECT_FALSE(user->GetAuthenticatedKey());
-  EXPECT_TRUE(user->GetPamMessage().IsEmpty());
   EXPECT_FALSE(user->Authenticate("internal", GetService()));
   EXPECT_TRUE(user->Authenticate("other", GetService()));
 

@@ -118,7 +118,9 @@ TEST_F(SessionChannel, WhoMayRunNothingGetsNothingForPrograms) {
 TEST_F(SessionChannel, GreetsBeforeTheProgramSpeaks) {
   WriteTestFile(folder / "motd", "Hello\nthere");
   session->config->MOTDPath.SetValue(Wide(folder / "motd"));
-  session->user->SetPamMessage("Expires\nsoon");
+  WriteTestFile(folder / "pam", "Expires\nsoon");
+  SetPamService("account optional pam_echo.so file=" + folder / "pam");
+  session->user = LogInAs("root");
   AllowOnly(L"X-Command", L"echo program");
   Open(/*window=*/5);
   Request("pty-req", "xterm", 80, 24, 0, 0, kNoModes);
