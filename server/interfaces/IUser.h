@@ -69,8 +69,8 @@ class IUser : public IInsertSessionId {
   // gives the same questions, and a refusal that takes as long.
   virtual bool StartPamForNobody(PamSession& pam, const wchar_t* service) const = 0;
   virtual bool IsInternalPassword(const VString& password) const = 0;
-  // By "Access Control", the daemon's and the session's. A refusal is logged.
-  virtual bool CheckLoginRight(const IClientSession&, IReportMessageParams&) const { return true; }
+  // By "Access Control", the daemon's and the session's.
+  virtual bool CheckLoginRight(const IClientSession& session) const = 0;
   // Called once the user has been authenticated by `method`. Checks whether the account may be
   // used, opens the PAM session, and builds the environment. `partial`: the user must be
   // authenticated by further methods, so only a ban is looked for.
@@ -98,8 +98,8 @@ class IUser : public IInsertSessionId {
   // ---- Rights. ----
   // For "Access Control" and "SFTP Command Control" ask the session, which knows both lists.
   virtual bool CheckAccess(const AccessControlList& list, uint32_t rights) const = 0;
-  // True unless one entry that names this user or "*", not a group, grants all of `rights`.
-  virtual bool LacksDirectGrant(const AccessControlList& list, uint32_t rights) const = 0;
+  // Whether one entry that names this user or "*", not a group, grants all of `rights`.
+  virtual bool HasDirectGrant(const AccessControlList& list, uint32_t rights) const = 0;
   virtual VUnicodeString FindSubconfiguration(const KovelConfig& config) const = 0;
   virtual bool IsInUserOrGroupList(const VStringArray& users, const VStringArray& groups) const = 0;
   // Both are true when the daemon's configuration or the session's `config` asks for it.

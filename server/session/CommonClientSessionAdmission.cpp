@@ -100,8 +100,7 @@ bool CommonClientSession::IsUserFiltered() {
 }
 
 bool CommonClientSession::IsUserBarred() {
-  VReportMessageParams refusal;
-  return user_->Exists() && (IsUserFiltered() || !user_->CheckLoginRight(*this, refusal));
+  return user_->Exists() && (IsUserFiltered() || !user_->CheckLoginRight(*this));
 }
 
 bool CommonClientSession::AdmitUser() {

@@ -200,8 +200,8 @@ bool VUserUnix::CheckAccess(const AccessControlList& list, uint32_t rights) cons
   return Exists() && list.IsAccessAllowed(*this, rights);
 }
 
-bool VUserUnix::LacksDirectGrant(const AccessControlList& list, uint32_t rights) const {
-  return !Exists() || !list.IsGrantedByUserEntry(*this, rights);
+bool VUserUnix::HasDirectGrant(const AccessControlList& list, uint32_t rights) const {
+  return Exists() && list.IsGrantedByUserEntry(*this, rights);
 }
 
 VUnicodeString VUserUnix::FindSubconfiguration(const KovelConfig& config) const {

@@ -47,7 +47,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   void DelayRefusal(const wchar_t* service) override;
   bool StartPamForNobody(PamSession& pam, const wchar_t* service) const override;
   bool IsInternalPassword(const VString& password) const override;
-  bool CheckLoginRight(const IClientSession& session, IReportMessageParams& report) const override;
+  bool CheckLoginRight(const IClientSession& session) const override;
   AccountOutcome LogIn(IClientSession& session, bool partial, const char* method,
                        const wchar_t* service, IReportMessageParams& report) override;
   void SettleUmask(const IClientSession& session, std::optional<mode_t> known) override;
@@ -62,7 +62,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
 
   // Rights.
   bool CheckAccess(const AccessControlList& list, uint32_t rights) const override;
-  bool LacksDirectGrant(const AccessControlList& list, uint32_t rights) const override;
+  bool HasDirectGrant(const AccessControlList& list, uint32_t rights) const override;
   VUnicodeString FindSubconfiguration(const KovelConfig& config) const override;
   bool IsInUserOrGroupList(const VStringArray& users, const VStringArray& groups) const override;
   bool IsRestrictedToHome(const KovelConfig& config) const override;

@@ -202,11 +202,9 @@ bool VUserUnix::HasRight(const KovelConfig& config, uint32_t right) const {
          CheckAccess(config.AccessControl, right);
 }
 
-bool VUserUnix::CheckLoginRight(const IClientSession& session, IReportMessageParams& report) const {
+bool VUserUnix::CheckLoginRight(const IClientSession& session) const {
   if (HasRight(*session.GetConfig(), access_type::kLogin)) return true;
-  const auto refusal = MakeSessionMessage(*this, msg::LogonNotAllowed, GetDisplayName());
-  report.CopyFrom(&refusal);
-  Log(topic::kAuthentication, refusal);
+  Log(topic::kAuthentication, MakeSessionMessage(*this, msg::LogonNotAllowed, GetDisplayName()));
   LogMissingAudit();
   return false;
 }
@@ -254,7 +252,7 @@ AccountOutcome VUserUnix::LogIn(IClientSession& session, bool partial, const cha
     return failForNow();
   }
   if (!LookUpAccount(/*reportMissing=*/true)) return failUnknown();
-  if (!CheckLoginRight(session, report)) return AccountOutcome::AccessDenied;
+  if (!CheckLoginRight(session)) return AccountOutcome::AccessDenied;
   return BuildEnvironment(*session.GetConfig()) ? AccountOutcome::Allowed : failForNow();
 }
 

@@ -140,7 +140,7 @@ VString VirtualFileSystem::RootSetup::FindConfiguredHome() const {
   VString groupHome;
   for (const VirtualDirectory& root : roots_) {
     if (!user->CheckAccess(root.accessList, root_right::kHome)) continue;
-    if (!user->LacksDirectGrant(root.accessList, root_right::kHome)) return root.virtualPath;
+    if (user->HasDirectGrant(root.accessList, root_right::kHome)) return root.virtualPath;
     if (groupHome.IsEmpty()) groupHome = root.virtualPath;
   }
   return groupHome;

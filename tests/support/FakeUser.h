@@ -49,6 +49,7 @@ class FakeUser : public VUnknown<IUser> {
   void DelayRefusal(const wchar_t*) override {}
   bool StartPamForNobody(PamSession&, const wchar_t*) const override { return false; }
   bool IsInternalPassword(const VString&) const override { return false; }
+  bool CheckLoginRight(const IClientSession&) const override { return true; }
   AccountOutcome LogIn(IClientSession&, bool, const char*, const wchar_t*,
                        IReportMessageParams&) override {
     return AccountOutcome::Allowed;
@@ -65,7 +66,7 @@ class FakeUser : public VUnknown<IUser> {
   const SSH2::PublicKey* GetAuthenticatedKey() const override { return nullptr; }
 
   bool CheckAccess(const AccessControlList&, uint32_t) const override { return true; }
-  bool LacksDirectGrant(const AccessControlList&, uint32_t) const override { return false; }
+  bool HasDirectGrant(const AccessControlList&, uint32_t) const override { return true; }
   VUnicodeString FindSubconfiguration(const KovelConfig&) const override { return {}; }
   bool IsInUserOrGroupList(const VStringArray&, const VStringArray&) const override {
     return false;
