@@ -18,11 +18,6 @@ using std::chrono::steady_clock;
 static constexpr std::chrono::seconds kLongestRun{5};
 static constexpr size_t kKeptOutput = 4'096;  // the umask is printed last
 
-static bool MayRunShell(const IUser& user, const IClientSession& session) {
-  return user.CheckAccess(GetServerConfig()->AccessControl, access_type::kShell) &&
-         user.CheckAccess(session.GetConfig()->AccessControl, access_type::kShell);
-}
-
 static bool StartShell(IUser& user, ProcessPipes& pipes) {
   std::string shell;
   VFileNameToNative(user.GetShell(), shell);
@@ -71,7 +66,8 @@ static std::string GetLastNumber(const std::string& output) {
 
 mode_t ProbeUmask(IUser& user, const IClientSession& session) {
   const auto config = GetServerConfig();
-  if (!config->EnableUmaskDiscovery || user.IsInternalUser() || !MayRunShell(user, session)) {
+  if (!config->EnableUmaskDiscovery || user.IsInternalUser() ||
+      !session.HasRight(access_type::kShell)) {
     return config->DefaultUmask;
   }
 

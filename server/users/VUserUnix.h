@@ -126,18 +126,16 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool LookUpAccount(bool reportMissing);
   bool CreateHome(const VUnicodeString& home);
 
-  // By the daemon's "Access Control" and that of `config`, the session's.
-  bool HasRight(const KovelConfig& config, uint32_t right) const;
   bool CheckPassword(const VString& password, const wchar_t* service);
   int AnswerPassword(const VString& password, int count, const pam_message** messages,
                      pam_response** responses);
   // Answers PAM's result.
   int CheckPamAccount(const wchar_t* service, IReportMessageParams& report);
-  bool BuildEnvironment(const KovelConfig& config);
+  bool BuildEnvironment(const IClientSession& session);
   void ExportEnvironment();
   void RestoreEnvironment();
   void EstablishCredentials();
-  mode_t OpenPamSession(const KovelConfig& config);  // the umask that its modules leave
+  mode_t OpenPamSession(const IClientSession& session);  // the umask that its modules leave
   mode_t AskShellForUmask(const IClientSession& session);
   void LogMissingAudit() const;
 

@@ -159,13 +159,13 @@ static const mode_t umaskAtStart = [] {
   return mask;
 }();
 
-mode_t VUserUnix::OpenPamSession(const KovelConfig& config) {
-  // pam_systemd, which only the rules for SSH have, starts the account's units. These may be what a
-  // user has put into its home: all internal users are one account, a confined user would get out
-  // of the home, and other users may run nothing.
+mode_t VUserUnix::OpenPamSession(const IClientSession& session) {
+  // pam_systemd, which only the rules for SSH have, runs the services that a user has put into the
+  // home. Internal users are all one account, confined users would get out of the home, and others
+  // may run no programs. So all these have a session by the rules for FTPS.
   const bool mayRunUnits =
       !IsInternalUser() && !who_->place->isConfined &&
-      (HasRight(config, access_type::kShell) || HasRight(config, access_type::kRemoteExecution));
+      (session.HasRight(access_type::kShell) || session.HasRight(access_type::kRemoteExecution));
   VReportMessageParams failure;
   if (!mayRunUnits && GetPamSession()->GetService() == VString(pam_service::kSsh) &&
       !StartPam(pam_service::kFtps, failure)) {
@@ -197,13 +197,8 @@ bool VUserUnix::CheckRootLogin(IClientSession& session, IReportMessageParams& re
   return false;
 }
 
-bool VUserUnix::HasRight(const KovelConfig& config, uint32_t right) const {
-  return CheckAccess(GetServerConfig()->AccessControl, right) &&
-         CheckAccess(config.AccessControl, right);
-}
-
 bool VUserUnix::CheckLoginRight(const IClientSession& session) const {
-  if (HasRight(*session.GetConfig(), access_type::kLogin)) return true;
+  if (session.HasRight(access_type::kLogin)) return true;
   Log(topic::kAuthentication, MakeSessionMessage(*this, msg::LogonNotAllowed, GetDisplayName()));
   LogMissingAudit();
   return false;
@@ -253,7 +248,7 @@ AccountOutcome VUserUnix::LogIn(IClientSession& session, bool partial, const cha
   }
   if (!LookUpAccount(/*reportMissing=*/true)) return failUnknown();
   if (!CheckLoginRight(session)) return AccountOutcome::AccessDenied;
-  return BuildEnvironment(*session.GetConfig()) ? AccountOutcome::Allowed : failForNow();
+  return BuildEnvironment(session) ? AccountOutcome::Allowed : failForNow();
 }
 
 void VUserUnix::SettleUmask(const IClientSession& session, std::optional<mode_t> known) {
@@ -300,10 +295,10 @@ void VUserUnix::SetEnvironmentValue(const char* name, const VString& value) {
   who_->environment[name] = value;
 }
 
-bool VUserUnix::BuildEnvironment(const KovelConfig& config) {
+bool VUserUnix::BuildEnvironment(const IClientSession& session) {
   std::string home;
   VFileNameToNative(GetHomeDirectory(/*create=*/true), home);
-  who_->place = {home.c_str(), IsConfined(config), umaskAtStart};
+  who_->place = {home.c_str(), IsConfined(*session.GetConfig()), umaskAtStart};
 
   const VString name(GetDisplayName());
   for (const char* const variable : {"USER", "LOGNAME", "LOGIN"}) {
@@ -314,7 +309,7 @@ bool VUserUnix::BuildEnvironment(const KovelConfig& config) {
   SetEnvironmentValue("PATH", "/usr/bin:/bin:/usr/sbin:/sbin:/usr/local/bin");
   if (const char* const zone = getenv("TZ")) SetEnvironmentValue("TZ", zone);
 
-  who_->place->umask = OpenPamSession(config);  // may create the home
+  who_->place->umask = OpenPamSession(session);  // may create the home
   if (!GetPamSession() || !GetPamSession()->IsOpen()) return false;
   try {
     who_->rc.Load(*this);

@@ -44,6 +44,7 @@ class UserTest : public testing::Test {
     UserPointer user = CreateUser(7);
     user->SetClientHost(host);
     user->SetUserName(Wide(name), /*checkDeniedUsers=*/true);
+    session->user = user;
     return user;
   }
   // As after a public key was accepted.
