@@ -180,7 +180,6 @@ class CommonClientSession : public VUnknown<IClientSession> {
   bool isUserCounted_ = false;
   LoginFailures failedLogins_;
   bool isLoginAdopted_ = false;
-  std::optional<mode_t> adoptedUmask_;
   VUnknownPointer<VThrottleSocketSink> bandwidth_;
 
   // The user's sub-configuration lies over the network's, which lies over the server's.

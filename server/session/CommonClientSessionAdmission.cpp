@@ -107,6 +107,5 @@ bool CommonClientSession::AdmitUser() {
   if (IsUserFiltered()) return false;
   GetServer()->NoteLogin();
   SetProcessTitle(VString(user_->GetDisplayName()).c_str());
-  if (adoptedUmask_) user_->SettleUmask(*this, adoptedUmask_);
   return true;
 }

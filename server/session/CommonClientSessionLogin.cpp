@@ -83,8 +83,9 @@ LoginResult CommonClientSession::AdoptLogin(const VUnicodeString& name, std::opt
                                             const LoginService& service) {
   if (!NameUser(name)) return {LoginOutcome::NameDenied};
   isLoginAdopted_ = true;
-  adoptedUmask_ = umask;
-  return LogIn("single sign on", service);
+  const LoginResult result = LogIn("single sign on", service);
+  if (umask && result.outcome == LoginOutcome::Allowed) user_->SettleUmask(*this, umask);
+  return result;
 }
 
 void CommonClientSession::LogOff() {
@@ -93,7 +94,6 @@ void CommonClientSession::LogOff() {
   user_->LogOff();
   DropUserSubconfiguration();
   isLoginAdopted_ = false;
-  adoptedUmask_.reset();
   bandwidth_.Release();
   SetProcessTitle(kNobodysTitle);
   transferredFiles_ = {};
