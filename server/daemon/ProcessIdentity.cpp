@@ -1,14 +1,6 @@
 #include "server/daemon/ProcessIdentity.h"
 
-static VUnicodeString& ApplicationName() {
-  static VUnicodeString name;
-  return name;
-}
-
-static VUnicodeString& ConfigPath() {
-  static VUnicodeString path;
-  return path;
-}
+static VUnicodeString applicationName, configPath;
 
 const VUnicodeString& GetProductName() {
   static const VUnicodeString name(L"Tervox");
@@ -16,17 +8,17 @@ const VUnicodeString& GetProductName() {
 }
 
 const VUnicodeString& GetApplicationName() {
-  return ApplicationName();
+  return applicationName;
 }
 
 void SetApplicationName(const wchar_t* name) {
-  ApplicationName() = name;
+  applicationName = name;
 }
 
 const VUnicodeString& GetConfigPath() {
-  return ConfigPath();
+  return configPath;
 }
 
 void SetConfigPath(const VUnicodeString& path) {
-  ConfigPath() = path;
+  configPath = path;
 }

@@ -75,7 +75,11 @@ void ChildProgram::Run(int reports) const {
     if (chdir("/") != 0) Tell(reports, msg::ProgramNotStarted);
   }
   environ = const_cast<char**>(environment);
-  strchr(path, '/') ? execv(path, arguments) : execvp(path, arguments);
+  if (strchr(path, '/')) {
+    execv(path, arguments);
+  } else {
+    execvp(path, arguments);
+  }
   Tell(reports, msg::ProgramNotStarted);
   _exit(errno);
 }
