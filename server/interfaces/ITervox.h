@@ -36,8 +36,8 @@ class ITervox {
   // The session's client has logged in, and no longer counts as one without a log-in.
   virtual void NoteLogin() {}
 
-  // Has the access lists follow the accounts; see AccessControlList::ResolveEntries. To be called
-  // before anything depends on a user's rights.
+  // Looks up the accounts and groups that the access lists name. To be called before anything
+  // depends on a user's rights.
   virtual void ResolveAccessLists() {}
   // Rereads the user database and the file of denied users, if they have changed.
   virtual void RefreshAccounts() {}

@@ -77,7 +77,7 @@ class IUser : public IInsertSessionId {
   virtual AccountOutcome LogIn(IClientSession& session, bool partial, const char* method,
                                const wchar_t* service, IReportMessageParams& report) = 0;
   // Finds the umask for the user's new files: that of .tervoxrc, else one that is `known` from an
-  // earlier log-in, else that of his login shell, which is run for it.
+  // earlier log-in, else that of the login shell, which is run for it.
   virtual void SettleUmask(const IClientSession& session, std::optional<mode_t> known) = 0;
   // Undoes LogIn: closes the PAM session and restores the process's environment and locale. The
   // names stay, for log lines.

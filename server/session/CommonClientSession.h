@@ -20,9 +20,8 @@
 //    log-in may take several methods, so AuthenticationService calls the functions of IUser itself.
 // 3. The daemon calls FireLoginTriggers and AdmitUser, and for FTPS and SSH CountUserConnection.
 //    Then it serves the user.
-// 4. When the client leaves, the daemon calls FireLogoutTriggers. LogOff closes the PAM session;
-// the
-//    client may then log in as another user.
+// 4. When the client leaves, the daemon calls FireLogoutTriggers. LogOff ends the PAM session, and
+//    the client may log in as another user.
 // 5. The server calls Shutdown, which logs off if nothing else has, and the process ends.
 //
 // All this runs as the daemon, PAM's modules and the commands of triggers included. The user's own
@@ -120,7 +119,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void LogOff();
 
   // ---- After a log-in. ----
-  // Counts this process for the user until LogOff. False, with the message, at his limit.
+  // Counts this process for the user until LogOff. False, with the message, at the user's limit.
   bool CountUserConnection(VReportMessageParams& refusal);
   void UncountUserConnection();
   // False if the user's own filters refuse the client, which has been logged: the session must end.
