@@ -109,9 +109,6 @@ class IUser : public IInsertSessionId {
   // ---- Programs. ----
   virtual const EnvironmentTable& GetEnvironment() const = 0;
   virtual void SetEnvironmentValue(const char* name, const VString& value) = 0;
-  // In a forked child, before exec: drops privileges permanently, with chroot for a confined user.
-  // After a failure the child must exit.
-  virtual bool BecomeUser() = 0;
   // Starts a program as the user, with setsid, and registers the child with the server; checks no
   // access right. Creates the pipes when they are -1. False with the cause in errno, which is also
   // the exit status if a child was forked.

@@ -273,14 +273,11 @@ bool VUserUnix::RevertRaw() {
   return false;
 }
 
-// Runs in a forked child, where other threads may have held locks: it looks nothing up and logs
-// nothing. The answer is 0, or the message of the step that has failed, with the cause in the last
-// error. The process must end then.
+// Becomes the user for good, in a forked child that is about to run the user's program. Other
+// threads may have held locks at the fork, so this looks nothing up and logs nothing. The answer is
+// 0, or the message of the step that has failed, with the cause in the last error. The process must
+// end then.
 uint32_t VUserUnix::TakeOnIdentity() {
-  if (!who_->place) {
-    VSetLastError(EPERM);
-    return msg::BecomeUserFailed;
-  }
   if (!ImposeUserLimits()) return msg::BecomeUserFailed;
   const UnixAccount& account = *who_->account;
   const bool isOther = getuid() != account.uid || geteuid() != account.uid;
@@ -292,21 +289,11 @@ uint32_t VUserUnix::TakeOnIdentity() {
   }
   const auto& [home, isConfined, mask] = *who_->place;
   if (isConfined && !(OpenJail() && who_->jail.Enter())) return msg::RootNotChanged;
-  if (isOther && !process_groups::BecomeForGood(account.uid)) return msg::BecomeUserFailed;
+  if (isOther && setuid(account.uid) != 0) return msg::BecomeUserFailed;
   umask(mask);
   return 0;
 }
 
 bool VUserUnix::OpenJail() {
   return who_->jail.IsOpen() || who_->jail.Open(who_->place->home.c_str());
-}
-
-bool VUserUnix::BecomeUser() {
-  const uint32_t failure = TakeOnIdentity();
-  if (failure == 0) return true;
-  VReportMessageParams message = MakeSessionMessage(*this, failure);
-  if (failure == msg::RootNotChanged) message.AddInsert(who_->place->home);
-  AddInsert(message, ErrorText());
-  LogAccount(topic::kConnection, message);
-  return false;
 }

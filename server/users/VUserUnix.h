@@ -70,7 +70,6 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   // Programs.
   const EnvironmentTable& GetEnvironment() const override { return who_->environment; }
   void SetEnvironmentValue(const char* name, const VString& value) override;
-  bool BecomeUser() override;
   bool StartProcess(ProcessPipes& pipes, const VString& program,
                     const std::vector<VString>& arguments,
                     const EnvironmentTable& environment) override;

@@ -75,7 +75,6 @@ class FakeUser : public VUnknown<IUser> {
 
   const EnvironmentTable& GetEnvironment() const override { return environment; }
   void SetEnvironmentValue(const char*, const VString&) override {}
-  bool BecomeUser() override { return true; }
   bool StartProcess(ProcessPipes&, const VString&, const std::vector<VString>&,
                     const EnvironmentTable&) override {
     return false;

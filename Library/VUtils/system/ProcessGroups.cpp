@@ -51,12 +51,6 @@ bool BecomeSelf() {
   return worksAsSelf || Become(GetOwnUser());
 }
 
-bool BecomeForGood(uid_t user) {
-  if (setuid(user) != 0) return false;
-  worksAsSelf = false;
-  return true;
-}
-
 bool Set(gid_t group, const std::vector<gid_t>& groups) {
   if (users && users->group == group && users->others == groups) return true;
   RestoreOwn();

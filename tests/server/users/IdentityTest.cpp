@@ -85,20 +85,6 @@ TEST_F(Identity, WhatTheDaemonCreatesBetweenTwoScopesIsItsOwn) {
   }
 }
 
-// The groups that the daemon keeps for its next operation are then the process's own.
-TEST_F(Identity, WhoHasBecomeAUserForGoodStaysSo) {
-  const TestAccount account;
-  const UserPointer user = LogInAs(account.GetName());
-  const TemporaryFolder folder;
-  chmod(folder.GetPath().c_str(), 0777);
-  EXPECT_EQ(RunInChild([&] {
-              RunAsUser(*user, [] {});
-              return user->BecomeUser() && VFile().Open((folder / "file").c_str(), kGenericWrite,
-                                                        FileDisposition::CreateNew);
-            }),
-            0);
-}
-
 // pam_umask changes that of the whole process.
 TEST_F(Identity, PamSessionsLeaveTheUmask) {
   const TestAccount account;
