@@ -4,7 +4,9 @@
 #include <grp.h>
 #include <pwd.h>
 
+#include <cstdio>
 #include <filesystem>
+#include <memory>
 #include <system_error>
 
 #include "Library/VUtils/system/FileOperations.h"
@@ -13,7 +15,6 @@
 #include "Library/VUtils/system/VFileStatus.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "server/interfaces/RunAs.h"
-#include "server/users/UnixAccount.h"
 #include "server/users/UserFile.h"
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
@@ -35,16 +36,24 @@ PublicKeyFolder::PublicKeyFolder(const VUnicodeString& folder, IClientSession& s
   }
 }
 
+// Whether the group is the primary one of another account in /etc/passwd. If that can't be read, it
+// may be.
+static bool MayHaveOthersAsPrimary(gid_t group, const VString& user) {
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen("/etc/passwd", "re"), fclose);
+  if (!file) return true;
+  while (const passwd* const entry = fgetpwent(file.get())) {
+    if (entry->pw_gid == group && user != entry->pw_name) return true;
+  }
+  return false;
+}
+
 static bool IsAloneInGroup(const IUser& user, gid_t id) {
   const group* const found = id == user.GetGid() ? getgrgid(id) : nullptr;
   const VString name(user.GetUserName());
   if (!found || name != found->gr_name) return false;
   char** member = found->gr_mem;
   while (*member && name == *member) ++member;
-  const auto isOfAnother = [&](const passwd& entry) {
-    return entry.pw_gid == id && name != entry.pw_name;
-  };
-  return !*member && HasLocalAccount(isOfAnother) == false;
+  return !*member && !MayHaveOthersAsPrimary(id, name);
 }
 
 // If the user is the group's only member, "writable by the group" means writable by the user alone.

@@ -6,8 +6,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
-#include <memory>
 
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/ProcessGroups.h"
@@ -16,15 +14,6 @@
 #include "server/users/UserMessages.h"
 
 static constexpr int kMaximumGroups = 1024;
-
-std::optional<bool> HasLocalAccount(const std::function<bool(const passwd&)>& isWanted) {
-  const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen("/etc/passwd", "re"), fclose);
-  if (!file) return {};
-  while (const passwd* const entry = fgetpwent(file.get())) {
-    if (isWanted(*entry)) return true;
-  }
-  return false;
-}
 
 std::optional<UnixAccount> UnixAccount::Find(const VUnicodeString& name,
                                              IReportMessageParams& error) {

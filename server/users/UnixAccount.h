@@ -2,17 +2,10 @@
 
 #include <sys/types.h>
 
-#include <functional>
 #include <optional>
 #include <vector>
 
 #include "Library/VUtils/reports/VReportMessageParams.h"
-
-struct passwd;
-
-// Whether `isWanted` is true for an account in /etc/passwd, which has none of a directory's. No
-// answer if the file can't be read.
-std::optional<bool> HasLocalAccount(const std::function<bool(const passwd&)>& isWanted);
 
 // An account of the system and its groups, as they were when it was looked up. Texts are the
 // system's bytes.
