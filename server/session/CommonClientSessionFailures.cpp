@@ -59,7 +59,7 @@ bool CommonClientSession::OnAuthenticationFailure() {
                     config->DenyHostsFile.GetValue(), count, window);
     server.DenyHostPermanently(client_, static_cast<uint32_t>(failures));
   }
-  server.GetLoginTables().ResetAuthenticationFailures(network);
+  server.GetLoginTables().ForgetFailures(network);
   return true;
 }
 
@@ -70,8 +70,7 @@ bool CommonClientSession::IsClientBanned() const {
 void CommonClientSession::RecordLoginSuccess(const char* method) {
   failedLogins_.Reset();
   if (GetServerConfig()->DenyHostAfterFailure) {
-    GetServer()->GetLoginTables().ForgetFailuresOf(user_->GetUserName(),
-                                                   GetCountedNetwork(client_));
+    GetServer()->GetLoginTables().ForgetFailures(GetCountedNetwork(client_), user_->GetUserName());
     LogAboutAddress(topic::kAuthentication, msg::FailureCountReset, *this, *user_);
   }
   Log(topic::kAuthentication, msg::AuthenticationAccepted, method, user_->GetDisplayName(),

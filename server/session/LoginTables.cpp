@@ -107,20 +107,13 @@ uint64_t LoginTables::CountAuthenticationFailure(const VString& address, const V
   return earlier + 1;
 }
 
-void LoginTables::ResetAuthenticationFailures(const VString& address) {
+void LoginTables::ForgetFailures(const VString& address,
+                                 const std::optional<VUnicodeString>& user) {
   const Guard guard(memory_);
-  if (guard) ForgetFailures(address);
-}
-
-void LoginTables::ForgetFailuresOf(const VUnicodeString& user, const VString& address) {
-  const Guard guard(memory_);
-  if (guard) ForgetFailures(address, HashName(user));
-}
-
-void LoginTables::ForgetFailures(const VString& address, std::optional<size_t> user) {
+  if (!guard) return;
   const size_t from = HashName(VUnicodeString(address));
   for (FailedLogins& failed : data_->failed) {
-    if (failed.address == from && (!user || failed.user == user)) failed = {};
+    if (failed.address == from && (!user || failed.user == HashName(*user))) failed = {};
   }
 }
 

@@ -27,10 +27,9 @@ class LoginTables final : public ITemporaryBans {
   // the first one, the count begins anew. When the table is full, the oldest entry is replaced.
   uint64_t CountAuthenticationFailure(const VString& address, const VUnicodeString& user,
                                       uint32_t window);
-  void ResetAuthenticationFailures(const VString& address);
-  // Forgets only the failures of this user: after a log-in of one's own, guesses at the passwords
-  // of others still count.
-  void ForgetFailuresOf(const VUnicodeString& user, const VString& address);
+  // With a `user`, forgets only that user's failures: after a log-in of one's own, guesses at the
+  // passwords of others still count.
+  void ForgetFailures(const VString& address, const std::optional<VUnicodeString>& user = {});
 
   // Notes that process `pid` serves the user. False if the user has `limit` connections already. A
   // process counts once.
@@ -48,9 +47,7 @@ class LoginTables final : public ITemporaryBans {
  private:
   struct Data;
 
-  // With the lock held.
-  uint64_t CountConnections(const VUnicodeString& user) const;
-  void ForgetFailures(const VString& address, std::optional<size_t> user = {});
+  uint64_t CountConnections(const VUnicodeString& user) const;  // with the lock held
 
   mutable VSharedMemoryCache memory_;
   Data* data_ = nullptr;

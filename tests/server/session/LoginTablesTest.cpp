@@ -73,11 +73,11 @@ TEST_F(LoginTablesTest, FailuresAreForgottenAfterTheWindow) {
   // Between his guesses somebody may log in himself. His address's first failure still counts.
   clock.Set(VTime(1'000'401));
   EXPECT_EQ(tables_.CountAuthenticationFailure(Address(1), L"ann", 300), 2u);
-  tables_.ForgetFailuresOf(L"Bob", Address(1));
+  tables_.ForgetFailures(Address(1), L"Bob");
   EXPECT_EQ(tables_.CountAuthenticationFailure(Address(1), L"ann", 300), 2u);
   clock.Set(VTime(1'000'602));
   EXPECT_EQ(tables_.CountAuthenticationFailure(Address(1), L"ann", 300), 1u);
-  tables_.ResetAuthenticationFailures(Address(1));
+  tables_.ForgetFailures(Address(1));
   EXPECT_EQ(tables_.CountAuthenticationFailure(Address(1), L"bob", 300), 1u);
 }
 
@@ -106,7 +106,7 @@ TEST_F(LoginTablesTest, BansOutliveTheProcessThatMadeThem) {
               tables_.Add(Address(1), 1000);
               tables_.Add(Address(2), 2000);
               tables_.Add(Address(1), 500);
-              tables_.ResetAuthenticationFailures(Address(1));
+              tables_.ForgetFailures(Address(1));
               return true;
             }),
             0);
