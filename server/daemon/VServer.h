@@ -37,7 +37,7 @@ class VServer : public VUnknown<Interface::VServer> {
   // addresses, without listening. Returns 0, or the message of what keeps clients out.
   uint32_t TestConfiguration(bool isForReload);
 
-  // The fallback of the remote syslog. No reference is taken.
+  // The daemon's log file, which also takes what the remote syslog can't. No reference is taken.
   void SetLogFileDestination(LogFileDestination* destination) { logFile_ = destination; }
 
   // ITervox

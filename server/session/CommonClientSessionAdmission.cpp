@@ -30,7 +30,7 @@ void CommonClientSession::CheckConnectionAllowed() {
         std::to_string(decision.position));
     return EndSessionAfterDelay();
   }
-  if (!GetServer()->CheckDenyHosts(*this, host_)) return EndSessionAfterDelay();
+  if (IsClientBanned()) return EndSessionAfterDelay();
   Log(topic::kConnection, msg::ConnectionAccepted, client_->ToString(/*withPort=*/true));
   StartProtocol();
 }
