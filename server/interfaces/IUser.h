@@ -45,7 +45,6 @@ class IUser : public IInsertSessionId {
   virtual bool IsStillAdmitted() const = 0;
   virtual bool Exists() const = 0;
   virtual bool IsInternalUser() const = 0;
-  virtual bool IsRoot() const = 0;
   virtual VUnicodeString GetUserName() const = 0;     // «bob»
   virtual VUnicodeString GetDisplayName() const = 0;  // «<internal>\bob»; for logs and programs
   virtual VUnicodeString GetAccountName() const = 0;  // of the system's account

@@ -29,7 +29,6 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool IsStillAdmitted() const override;
   bool Exists() const override { return who_->account.has_value(); }
   bool IsInternalUser() const override { return who_->internal.has_value(); }
-  bool IsRoot() const override { return Exists() && who_->account->uid == 0; }
   VUnicodeString GetUserName() const override;
   VUnicodeString GetDisplayName() const override;
   VUnicodeString GetAccountName() const override;
@@ -117,6 +116,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool MatchesGroup(gid_t gid) const override { return who_->account->IsMemberOf(gid); }
   bool MatchesIdentifier(const VSecurityIdentifier& identifier) const override;
 
+  bool IsRoot() const { return Exists() && who_->account->uid == 0; }
   void Begin(const VUnicodeString& name);
   bool IsAdmitted() const;  // by the internal database and the deny-users file
   bool IsDenied() const;

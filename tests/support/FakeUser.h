@@ -32,7 +32,6 @@ class FakeUser : public VUnknown<IUser> {
   bool IsStillAdmitted() const override { return true; }
   bool Exists() const override { return exists; }
   bool IsInternalUser() const override { return false; }
-  bool IsRoot() const override { return uid == 0; }
   VUnicodeString GetUserName() const override { return name; }
   VUnicodeString GetDisplayName() const override { return displayName; }
   VUnicodeString GetAccountName() const override { return name; }
