@@ -27,6 +27,19 @@ static void TellFingerprints(const VUnicodeString& path, VUnicodeString& last) {
   last = sha1;
 }
 
+// `unusable` are files without a key that the server could use.
+static void ReportHostKeys(const KovelConfig& config, const VStringArray& unusable) {
+  for (const VUnicodeString& path : unusable) {
+    Report(topic::kWarning, msg::HostKeyNotUsable, path);
+  }
+  if (SSH2::GetHostKeys().empty()) {
+    if (config.HostKeyFilenames->IsEmpty()) Report(topic::kWarning, msg::NoHostKeyFiles);
+    Report(topic::kWarning, msg::NoHostKeys);
+  } else if (!config.HostKeyAlgorithms->IsEmpty()) {
+    Report(topic::kInformation, msg::HostKeyAlgorithmsAllowed, config.HostKeyAlgorithms.GetValue());
+  }
+}
+
 void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
   const VStringArray& paths = config.HostKeyFilenames;
   VStringArray& fingerprints = config.HostKeyFingerprints;
@@ -52,17 +65,8 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
     }
   }
 
-  const bool isToBeMade = mayGenerate && SSH2::GetHostKeys().empty();
-  for (const VUnicodeString& path : unusable) {
-    if (!isToBeMade || path != paths[0]) Report(topic::kWarning, msg::HostKeyNotUsable, path);
-  }
-  if (isToBeMade) return;
-  if (SSH2::GetHostKeys().empty()) {
-    if (paths.IsEmpty()) Report(topic::kWarning, msg::NoHostKeyFiles);
-    Report(topic::kWarning, msg::NoHostKeys);
-  } else if (!config.HostKeyAlgorithms->IsEmpty()) {
-    Report(topic::kInformation, msg::HostKeyAlgorithmsAllowed, config.HostKeyAlgorithms.GetValue());
-  }
+  const bool isKeyToBeMade = mayGenerate && SSH2::GetHostKeys().empty();
+  if (!isKeyToBeMade) ReportHostKeys(config, unusable);  // else once it is there
 }
 
 // Whether one of the server's keys can be used with "Host Key Algorithms".
