@@ -4,7 +4,8 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// What a trigger is to do. These only describe it; the server makes them run.
+// What a trigger is to do. These only describe it; the server makes them run. All options make
+// commands. The other kinds have no option, and would fail.
 
 struct ActionInfoCommand {
   VUnicodeString command;  // with the variables still in it

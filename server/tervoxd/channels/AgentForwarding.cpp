@@ -11,7 +11,7 @@
 
 AgentForwarding::AgentForwarding(IClientSession& session, SSH2::IPacketPump& pump)
     : session_(session),
-      listener_(MakeObject<ClientListener>(
+      listener_(MakeObject<ChannelListener>(
           session, pump, [](SSH2::TcpChannel& channel, ISocket& socket, const IInternetAddress&) {
             channel.OpenAgent(socket);
           })) {}

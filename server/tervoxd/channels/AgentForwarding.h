@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "server/tervoxd/channels/ClientListener.h"
+#include "server/tervoxd/channels/ChannelListener.h"
 
 // The client's SSH agent for the programs of one session channel, as long as it lives: a socket in
 // a folder that only the user can enter.
@@ -23,6 +23,6 @@ class AgentForwarding {
   bool Listen();
 
   IClientSession& session_;
-  const VUnknownPointer<ClientListener> listener_;
+  const VUnknownPointer<ChannelListener> listener_;
   VString folder_, path_;
 };

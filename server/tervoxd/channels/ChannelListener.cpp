@@ -1,4 +1,4 @@
-#include "server/tervoxd/channels/ClientListener.h"
+#include "server/tervoxd/channels/ChannelListener.h"
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/PlatformMessages.h"
@@ -6,7 +6,7 @@
 #include "server/tervoxd/channels/ChannelMessages.h"
 #include "server/tervoxd/channels/UserSockets.h"
 
-bool ClientListener::Listen(IInternetAddress& address) {
+bool ChannelListener::Listen(IInternetAddress& address) {
   const auto socket = MakeObject<VListenSocket>(this, &address, GetUserSockets(session_->GetUser()),
                                                 GetTimerQueue());
   if (socket->Listen()) {
@@ -19,12 +19,12 @@ bool ClientListener::Listen(IInternetAddress& address) {
   return false;
 }
 
-void ClientListener::Close() {
+void ChannelListener::Close() {
   for (const auto& socket : std::exchange(sockets_, {})) socket->Close();
 }
 
-void ClientListener::OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress*,
-                              IInternetAddress* program) {
+void ChannelListener::OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress*,
+                               IInternetAddress* program) {
   if (status == msg::NetworkNameGone) return;  // closed
   if (status != 0) {
     return LogForSession(*session_, topic::kConnection, msg::ProgramNotAccepted,
@@ -34,6 +34,6 @@ void ClientListener::OnAccept(void*, SocketStatus status, ISocket* socket, IInte
   offer_(*MakeObject<SSH2::TcpChannel>(pump_, *this), *socket, *program);
 }
 
-void ClientListener::OnOpenFailed(SSH2::TcpChannel&, uint32_t, const wchar_t* description) {
+void ChannelListener::OnOpenFailed(SSH2::TcpChannel&, uint32_t, const wchar_t* description) {
   LogForSession(*session_, topic::kConnection, msg::ProgramNotConnected, description);
 }

@@ -5,18 +5,18 @@
 #include "ssh/connection/TcpChannel.h"
 
 namespace Interface {
-class ClientListener : public IListenSocketSink, public SSH2::ITcpChannelSink {};
+class ChannelListener : public IListenSocketSink, public SSH2::ITcpChannelSink {};
 }  // namespace Interface
 
-// Listening sockets that lead a user's programs to the client's X display or agent. Each accepted
-// connection opens a channel.
-class ClientListener final : public VUnknown<Interface::ClientListener> {
+// Listens for a user's programs that want the client's X display or agent. Each of their
+// connections becomes a channel to the client.
+class ChannelListener final : public VUnknown<Interface::ChannelListener> {
  public:
   using Offer = std::function<void(SSH2::TcpChannel& channel, ISocket& socket,
                                    const IInternetAddress& program)>;
 
   // `offer` sends the channel's open request, with the fields of its type.
-  ClientListener(IClientSession& session, SSH2::IPacketPump& pump, Offer offer)
+  ChannelListener(IClientSession& session, SSH2::IPacketPump& pump, Offer offer)
       : session_(SessionPointer::Retain(&session)), pump_(pump), offer_(std::move(offer)) {}
 
   bool Listen(IInternetAddress& address);  // false with the cause in the last error

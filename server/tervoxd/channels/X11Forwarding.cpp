@@ -22,7 +22,7 @@ X11Forwarding::X11Forwarding(IClientSession& session, SSH2::IPacketPump& pump,
     if (request_.isForOneConnection) listener_->Close();
     channel.OpenX11(socket, program);
   };
-  listener_ = MakeObject<ClientListener>(session, pump, offer);
+  listener_ = MakeObject<ChannelListener>(session, pump, offer);
 }
 
 // Other characters could give xauth more commands.

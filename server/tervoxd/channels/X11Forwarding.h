@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "server/tervoxd/channels/ClientListener.h"
+#include "server/tervoxd/channels/ChannelListener.h"
 
 // The client's X display for the programs of one session channel, as long as it lives.
 class X11Forwarding {
@@ -33,7 +33,7 @@ class X11Forwarding {
 
   IClientSession& session_;
   const Request request_;
-  VUnknownPointer<ClientListener> listener_;
+  VUnknownPointer<ChannelListener> listener_;
   uint32_t number_ = 0;
   VString display_;
 };
