@@ -9,7 +9,8 @@
 
 // Where a file and the new name that it is to get lie, while the rules about these places are asked
 // and the system call is made. Other processes may have renamed folders since the paths were
-// looked up. As long as this object lives, no other session moves a folder in their file system.
+// looked up. If the two lie in different folders, no other session moves a folder in their file
+// system as long as this object lives.
 class FixedPlaces {
  public:
   FixedPlaces(const HeldName& file, const HeldName& newName);
@@ -20,7 +21,7 @@ class FixedPlaces {
   const struct stat& GetStatus() const { return status_; }  // of the file
 
  private:
-  std::optional<RenameLock> lock_;  // within one folder, nothing moves to where other rules hold
+  std::optional<RenameLock> lock_;
   bool isFixed_ = false;
   VString filePath_, newPath_;
   struct stat status_ = {};

@@ -90,7 +90,8 @@ Status VirtualFileSystem::Move::Report(const Status& status) const {
 
 // ---- Why it may be refused. ----
 
-// All reasons but those of the system itself. A local rename is checked while its folders are held.
+// All reasons but those of the system itself, and a few that SFTP and HTTPS have of their own. A
+// local rename is checked while its folders are held.
 Status VirtualFileSystem::Move::Check() const {
   // With this answer, clients copy the file and delete the old one.
   if (!files_.AreServedTogether(from_, to_)) return Status(EXDEV);
@@ -100,6 +101,7 @@ Status VirtualFileSystem::Move::Check() const {
                          files_.HasRights(to_, kCreating.For(isDirectory_));
   if (!hasRights || KeepsReading() || OpensOtherRoot()) return Status(EACCES);
 
+  // A folder that another one replaces is deleted with all that it holds.
   const bool isNested = IsPathWithin(from_.GetTarget(), to_.GetTarget()) ||
                         IsPathWithin(to_.GetTarget(), from_.GetTarget());
   if (ReplacesFolder() && isNested) return Status(EACCES);
