@@ -33,7 +33,6 @@ class EntryReader {
   bool Read(SubconfigUserGroupInfo& out, std::wstring_view entry) {
     if (!entry.starts_with(L'{')) return false;
     VStringArray unknown;
-    late_.RemoveAll();
     for (rest_ = entry.substr(1, entry.size() - 2); TakeWord();) {
       const bool isGroup = word_.CompareNoCase(L"groups") == 0;
       if (word_.CompareNoCase(L"path") == 0 && isInQuotes_) {
@@ -48,14 +47,7 @@ class EntryReader {
     }
     if (!rest_.empty() || out.path.IsEmpty()) return false;
     WarnOfWords(unknown, parser_);
-    for (const VUnicodeString& name : late_) {
-      WarnOfLateEntry(name, parser_.FindPlace(out.path));
-    }
-    if (out.members == AccessControlList()) {
-      parser_.Warn(msg::SubconfigForNobody, out.path);
-    } else if (std::exchange(hadAll_, hasAll_)) {
-      WarnOfLateEntry(out.path, parser_.FindPlace(out.path));
-    }
+    if (out.members.GetEntries().empty()) parser_.Warn(msg::SubconfigForNobody, out.path);
     return true;
   }
 
@@ -80,10 +72,7 @@ class EntryReader {
     VStringArray names;
     if (!parser_.ReadList(names, VString(VUnicodeString(value_)), report_)) return false;
     for (const VUnicodeString& name : names) {
-      const VUnicodeString member(Unquote(name));
-      members.AddMember(VString(member), isGroup, kMember, parser_.FindPlace(name));
-      hasAll_ |= !isGroup && name == L"*";
-      if (name != L"*" && !known_.emplace(isGroup, member).second) late_.Add(member);
+      members.AddMember(VString(Unquote(name)), isGroup, kMember, parser_.FindPlace(name));
     }
     return true;
   }
@@ -94,13 +83,23 @@ class EntryReader {
   VUnicodeString word_;
   std::wstring_view value_;  // with its braces or quotes
   bool isInQuotes_ = false;
-  std::set<std::pair<bool, VUnicodeString>> known_;  // members of all entries; true: a group
-  VStringArray late_;    // members of this entry that an earlier one has, too
-  bool hasAll_ = false;  // this entry, or an earlier one, is for all users
-  bool hadAll_ = false;  // an earlier one is, so this one has no effect
 };
 
 }  // namespace
+
+// The first entry that has a user counts.
+static void WarnOfLateEntries(const std::vector<SubconfigUserGroupInfo>& map,
+                              const IParser& parser) {
+  std::set<std::pair<bool, VString>> earlier;  // true: a group
+  for (const SubconfigUserGroupInfo& entry : map) {
+    const ConfigPlace place = parser.FindPlace(entry.path);
+    if (earlier.contains({false, "*"})) WarnOfLateEntry(entry.path, place);
+    for (const AccessControlList::Entry& member : entry.members.GetEntries()) {
+      const bool isLate = !earlier.emplace(member.isGroup, member.name).second;
+      if (isLate && member.name != "*") WarnOfLateEntry(VUnicodeString(member.name), place);
+    }
+  }
+}
 
 bool SubconfigUserGroupsForm::ParseValue(SubconfigUserGroupArray& out, const VString& text,
                                          IParser& parser, IReportMessageParams& report) const {
@@ -115,6 +114,7 @@ bool SubconfigUserGroupsForm::ParseValue(SubconfigUserGroupArray& out, const VSt
     reason.AddMessageInsert(msg::SubconfigUserWord);
     return parser.Fail(report, reason);
   }
+  WarnOfLateEntries(map, parser);
   out = SubconfigUserGroupArray(std::move(map));
   return true;
 }
