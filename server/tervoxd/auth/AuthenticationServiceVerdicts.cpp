@@ -3,7 +3,6 @@
 #include "server/session/SessionMessages.h"
 #include "server/tervoxd/auth/AuthMessages.h"
 #include "server/tervoxd/auth/AuthenticationService.h"
-#include "server/tervoxd/auth/Authenticator.h"
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
 #include "server/tervoxd/auth/AutosavedKeys.h"
 #include "server/users/CutForLog.h"

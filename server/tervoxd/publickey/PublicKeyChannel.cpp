@@ -8,7 +8,6 @@
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/messages/LastError.h"
 #include "Library/VUtils/system/VFileStatus.h"
-#include "server/interfaces/LogTopics.h"
 #include "server/interfaces/RunAs.h"
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
 #include "server/tervoxd/channels/SubsystemRegistry.h"
