@@ -50,10 +50,10 @@ def enter_own_system():
             "PATH": "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin"})
     os.umask(0o022)
     run(f"mount -t tmpfs -o mode=755 none {FOLDER}")
-    # Other tests make accounts meanwhile: useradd takes the same lock.
+    # Other tests make accounts and files for PAM meanwhile: useradd takes the same lock.
     with open("/etc/.pwd.lock", "a") as lock:
         fcntl.lockf(lock, fcntl.LOCK_EX)
-        run(f"cp -a /etc {FOLDER}/etc")
+        run(f"rsync -a --exclude=/pam.d/tvx* /etc/ {FOLDER}/etc/")
     run(f"""set -e
         ip link set lo up
         mount --bind {FOLDER}/etc /etc
