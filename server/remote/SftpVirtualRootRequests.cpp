@@ -42,7 +42,7 @@ void SftpVirtualRootConnection::Locate(VString path, LastName lastName,
     return done(Status::FromSystemResult(false), Values()...);
   }
   CheckLinks(channel_, root, knownRoot_, path, lastName,
-             [=, this, self = Self::Retain(this)](const Status& status, const auto& there) {
+             [=, self = Self::Retain(this)](const Status& status, const auto& there) {
                if (!status) return done(status, Values()...);
                send(*there, done);
              });
