@@ -6,8 +6,8 @@
 #include "server/vfs/CompletionWaiter.h"
 
 // Wraps a completion so that it runs from the remote loop's queue. If it ran while a reply is
-// dispatched, the caller could wait there for the next reply, which the transport can't read before
-// that returns.
+// dispatched, the caller could wait there for the next reply, which the transport reads only after
+// that dispatch.
 template <class... Results>
 std::function<void(Results...)> Later(std::function<void(Results...)> done) {
   return [done = std::move(done)](Results... results) mutable {

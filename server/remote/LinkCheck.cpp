@@ -13,9 +13,11 @@ using namespace SSH2;
 
 namespace {
 
-// Sends its questions together: about the folder and the last name, then about a link's target.
+// Asks about the folder and the last name at the same time, and then about the target if the last
+// name is a link.
 struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
-  // Returns the sink for one more answer, from which `keep` takes what it needs.
+  // Returns the sink for one answer, from which `keep` takes what it needs. The last answer that
+  // is outstanding calls `whenAnswered`.
   auto Expect(auto keep) {
     ++unanswered;
     return [self = shared_from_this(), keep](const SftpReport& report, const auto& value) {
@@ -39,8 +41,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     const VString directory = VGetDirectoryPart(path);
     Resolve(root, realRoot);
     Resolve(IsPathWithin(root, directory) ? root : directory, realFolder);
-    // Failures of these two are left to the request that follows: the name may be new, or the
-    // server may only take uploads.
+    // These two may fail: the name may be new, or the server may only take uploads.
     const VString name(WithoutSlash());
     channel->LStat(name, 0, Expect([this](const SftpReport&, const auto& found) {
                      isLink = found && found->type == SftpFileType::SymbolicLink;
@@ -59,13 +60,13 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     if (IsPathWithin(root, path)) return done({}, path);
     if (!IsPathWithin(realFolder, realRoot)) return done(Status(ENOENT), {});
     // Another root of the user may show the folder to which the link leads, with other rights.
-    const bool isElsewhere = lastName == LastName::ItselfBehindNoLink &&
-                             !IsPathWithin(NormalizePath(MovePath(realFolder, realRoot, root)),
-                                           NormalizePath(VGetDirectoryPart(path)));
-    if (isElsewhere) return done(Status(EACCES), {});
-    const bool isItself = lastName != LastName::Followed && !HasSlash();
-    if (isLink ? isItself : !IsFollowedUnseen()) return done({}, path);
-    // For a link to nothing, some servers resolve the path to the link itself.
+    const bool isBehindLink = lastName == LastName::ItselfBehindNoLink &&
+                              !IsPathWithin(NormalizePath(MovePath(realFolder, realRoot, root)),
+                                            NormalizePath(VGetDirectoryPart(path)));
+    if (isBehindLink) return done(Status(EACCES), {});
+    const bool actsOnLink = lastName != LastName::Followed && !HasSlash();
+    if (isLink ? actsOnLink : !IsHiddenLink()) return done({}, path);
+    // STAT fails for a link to nothing. REALPATH may not: some servers answer with the link's path.
     channel->Stat(path, 0,
                   Expect([this](const SftpReport& report, const auto&) { KeepFailure(report); }));
     Resolve(path, realTarget);
@@ -80,9 +81,10 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     done({}, HasSlash() ? realTarget + VString("/") : realTarget);
   }
 
-  // Some servers follow links even in LSTAT and REMOVE, and only REALPATH shows it. Other servers
-  // resolve folders alone, and answer with the path of a file as it was asked.
-  bool IsFollowedUnseen() const {
+  // Whether the last name is a link although LSTAT doesn't say so. Some servers follow links even
+  // in LSTAT and REMOVE, so only REALPATH shows them. Other servers resolve only the folders of a
+  // path, and leave its last name as it is.
+  bool IsHiddenLink() const {
     VString name;
     VSplitPath(path, name);
     return !realName.IsEmpty() && realName != WithoutSlash() &&

@@ -7,17 +7,18 @@
 
 // Translates between an SFTP channel and the virtual file system.
 
-// Also for the reason why a connection ended.
+// The report of a request, or of the reason why a connection ended.
 Status ToStatus(const SSH2::SftpReport& report);
 SSH2::SftpChannel::StatusSink ToStatusSink(StatusCompletion done);
 // The completion gets attributes of SFTP's `version`.
 SSH2::SftpChannel::StatSink ToStatSink(AttribCompletion done, uint32_t version);
 
-// With these bits a program would run as the root's account, or with its group. So clients can't
-// set them.
+// A program with these bits would run as the account with which the daemon logs in to the server,
+// or with its group. So clients can't set them.
 constexpr uint32_t kIdentityBits = S_ISUID | S_ISGID;
 
-// Names are UTF-8 here. Servers before SFTP version 4 get the bytes that a local file would have.
-// False, with the last error set, for a path that can't be encoded.
+// Paths are UTF-8 in this daemon. A server that doesn't use UTF-8 gets the bytes that a local
+// file's name would have. ToServerPath returns false, with the last error set, if a path has no
+// such form.
 bool ToServerPath(const SSH2::SftpChannel& channel, VString& path);
 VString FromServerPath(const SSH2::SftpChannel& channel, const VString& path);

@@ -72,8 +72,9 @@ bool RemoteLogin::GetRemoteAddress(VString* host, uint16_t* port) {
   return true;
 }
 
-// The daemon's compressions, but "none" first: the client's order decides, and zlib is far slower
-// than the connection between two servers.
+// The compressions of the daemon's configuration, but with "none" first: the order of the SSH
+// client decides, which is this daemon here, and zlib is far slower than a connection between two
+// servers.
 AlgorithmLists RemoteLogin::GetAlgorithmLists() {
   VArray<VString> compressions;
   VSplitString(VString(config_->Compressions).c_str(), compressions, ',');

@@ -20,17 +20,18 @@ class RemoteLogin : public SSH2::ITransportConfig,
                     public SSH2::IDiffieHellmanGroupExchange {};
 }  // namespace Interface
 
-// One SSH connection to a remote root's server, on the remote loop. It answers the SSH library from
-// the root's settings, and trusts no host key but those in "Host Key Database Location".
+// One SSH connection to a remote root's server, on the remote loop. It answers the SSH library's
+// questions from the root's settings, and trusts only the host keys in "Host Key Database
+// Location".
 class RemoteLogin final : public VUnknown<Interface::RemoteLogin> {
  public:
-  // The owner is retained, and the log used, until Close.
+  // Retains `owner` and uses `log` until Close.
   RemoteLogin(IRemoteLoginSink& owner, const VirtualRoot::Remote& settings,
               std::shared_ptr<const KovelConfig> config, const RemoteRootLog& log);
 
   void Connect(const VUnicodeString& product);
-  // Ends the connection at once, and the owner isn't called any more. What is still to be sent is
-  // sent, unless `discardsRest` is set.
+  // Ends the connection, and no longer calls the owner. Data that the system hasn't sent yet still
+  // goes out, unless `discardsRest` is set.
   void Close(bool discardsRest);
   SSH2::IPacketPump& GetPacketPump() const { return transport_->GetPacketPump(); }
 

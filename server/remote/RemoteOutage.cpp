@@ -19,9 +19,10 @@ struct Entry {
 
 using Entries = std::array<Entry, 256>;
 
-VSharedMemoryCache& outages = *new VSharedMemoryCache;  // for what still runs at the exit, too
+VSharedMemoryCache& outages =
+    *new VSharedMemoryCache;  // never destroyed: sessions may use it until the exit
 
-// Calls `work` with the table while no other process has it.
+// Calls `work` with the table, locked against other processes.
 void UseTable(const std::function<void(Entries&)>& work) {
   if (outages.Lock() != 0) return;
   work(*static_cast<Entries*>(outages.GetData()));
@@ -38,7 +39,7 @@ void RemoteOutage::ForgetAll() {
   UseTable([](Entries& entries) { entries.fill({}); });
 }
 
-// The password counts, too: with another one the log-in may succeed.
+// The key depends on the password, too: with another one the log-in may succeed.
 RemoteOutage::RemoteOutage(const VirtualRoot::Remote& settings) {
   const std::wstring_view password = settings.password;
   const auto secret = ComputeSha256(

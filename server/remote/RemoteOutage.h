@@ -4,8 +4,8 @@
 
 #include "config/KovelConfig.h"
 
-// What the sessions of a daemon know of a remote root's server, so that one of them finds out
-// for all. It is forgotten after some minutes, and with each reload.
+// By this, the sessions of a daemon tell each other that a remote root's server doesn't answer or
+// has refused the log-in. They forget it after some minutes, and with each reload.
 class RemoteOutage {
  public:
   // Called by the master before its first fork. False with an errno.
@@ -14,13 +14,13 @@ class RemoteOutage {
 
   enum class Kind : uint32_t {
     None,
-    Silent,   // listings don't wait for it
-    Refusal,  // of the log-in: tried again and again, it would get the account locked
+    Silent,   // the server doesn't answer, so listings don't wait for it
+    Refusal,  // it refused the log-in, and could lock the account after further tries
   };
 
   explicit RemoteOutage(const VirtualRoot::Remote& settings);
 
-  bool operator==(const RemoteOutage&) const = default;  // the same log-in
+  bool operator==(const RemoteOutage&) const = default;  // whether the log-in is the same
   Kind Get() const;
   void Set(Kind kind) const;
 

@@ -3,17 +3,18 @@
 #include "Library/VUtils/log/LogFileDestination.h"
 #include "server/vfs/VirtualDirectory.h"
 
-// Logs for the connection of one remote root: its course in the daemon's log, and the transport's
-// traces in daily files of the root's own, in a folder of its name within the log folder.
+// Logs the connection of one remote root: its beginning, end and failures in the daemon's log, and
+// the SSH library's traces in daily files. These lie in the log folder, in a folder with the root's
+// name.
 class RemoteRootLog {
  public:
   RemoteRootLog(IClientSession& session, const VirtualDirectory& root);
 
   void Log(int32_t topic, uint32_t message, const wchar_t* detail = L"") const;
 
-  void OpenOwnFiles();  // only the first call counts
+  void OpenOwnFiles();  // tried once; later calls do nothing
   bool HasOwnFiles() const { return static_cast<bool>(files_); }
-  void Trace(const IReportMessageParams& message, uint32_t flags) const;  // of SSH2::TraceFlags
+  void Trace(const IReportMessageParams& message, uint32_t flags) const;  // SSH2::TraceFlags
 
  private:
   IClientSession& session_;

@@ -2,6 +2,6 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// At a daemon's start: lets its file systems serve roots that lie on other SFTP servers, to which
-// it introduces itself as `product` unless the configuration has an identification.
+// A daemon calls this at its start, so that its file systems can serve roots on other SFTP servers.
+// It identifies itself to them as `product` unless the configuration has another identification.
 void RegisterRemoteRoots(const VUnicodeString& product);

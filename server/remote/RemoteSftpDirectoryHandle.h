@@ -8,7 +8,7 @@
 // A directory of a remote root. Once the client has begun to list it, the listing is read ahead.
 class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
  public:
-  // `path` is as `backEnd` takes it.
+  // `path` is in the form that the functions of `backEnd` take.
   RemoteSftpDirectoryHandle(VirtualFileSystem& owner, IVirtualRootBackEnd& backEnd,
                             SSH2::SftpChannel& channel, const VString& path);
 
@@ -17,7 +17,7 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   void GetNextEntries(size_t count, EntriesCompletion done) override;
   void Stat(uint32_t attributes, AttribCompletion done) override;
   void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) override;
-  Status Close(uint32_t reason) override;  // doesn't wait
+  Status Close(uint32_t reason) override;  // doesn't wait for the server
 
  private:
   using Self = VUnknownPointer<RemoteSftpDirectoryHandle>;
@@ -35,7 +35,7 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   const VString path_;
   SSH2::SftpHandlePointer directory_;  // while it is open
   bool isReading_ = false;
-  Status end_;  // why there are no further entries
+  Status end_;  // a failure, or NoMoreFiles, once the server has no further entries
   std::deque<DirectoryEntry> entries_;
   std::deque<PendingEntriesRequest> pending_;
 };

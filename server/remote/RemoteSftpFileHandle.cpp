@@ -9,17 +9,18 @@
 #include "server/vfs/VirtualFileSystem.h"
 #include "ssh/sftp/client/SftpClientMessages.h"
 
-// Over a slow connection, megabytes may still be on their way. A server that falls silent loses its
-// connection long before.
+// Over a slow connection, megabytes may still be on their way. If the server stops answering,
+// SftpVirtualRootConnection closes the connection long before.
 static constexpr std::chrono::hours kLongestFlush{1};
 
-// The log keeps only the number of a failure, and that of a server's own text says nothing.
+// The log keeps only the identifier of a failure. SftpServerFailure says nothing without the text
+// that the server has sent.
 uint32_t RemoteSftpFileHandle::GetLoss(const Status& status) const {
   return status.GetId() == msg::SftpServerFailure ? EIO : status.GetId();
 }
 
-// The server may have opened the file for more than was asked, and so for more than the root's
-// rights allow. So this handle decides what the client can do.
+// The server may allow more on the open file than was requested, and than the root's rights allow.
+// So this handle checks each read and write itself.
 RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpHandlePointer file,
                                            const OpenRequest& request, uint64_t size,
                                            RemoteTrafficPointer traffic)
@@ -44,7 +45,7 @@ void RemoteSftpFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Coun
   reads_->Read(buffer, position_.value_or(offset),
                [this, self = Self::Retain(this), counting, done = std::move(done)](
                    Status status, std::optional<size_t> count) {
-                 // After a failed write, these bytes lack what the client has written.
+                 // After a failed write, the server's file lacks data that the client has written.
                  if (!writes_->GetFailure()) {
                    status = writes_->GetFailure();
                    count.reset();
@@ -72,13 +73,13 @@ void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uin
   writes_->Write(data, offset, std::move(done));
 }
 
-// Each piece waits for the answer to the one before. If the server refused one, it would append the
-// next in its place, and the file would lack a part in the middle.
+// Sends each piece only after the answer to the one before. If the server refused a piece while the
+// next is on its way, it would append that one, and the file would lack a part in the middle.
 void RemoteSftpFileHandle::Append(std::shared_ptr<std::vector<uint8_t>> data, size_t from,
                                   uint64_t offset, StatusCompletion done) {
   const auto rest = SSH2::SSHPacket::Bytes(*data).subspan(from);
   const auto size = std::min<size_t>(rest.size(), file_->GetChannel().GetLongestWrite());
-  writes_->WriteAtOnce(rest.first(size), offset);
+  writes_->WriteAsOneRequest(rest.first(size), offset);
   Confirm([=, self = Self::Retain(this)](const Status& status) {
     if (!status || size == rest.size()) return done(status);
     self->Append(data, from + size, offset + size, done);
@@ -128,7 +129,7 @@ void RemoteSftpFileHandle::SendAttributes(const SSH2::SftpAttrib& attributes,
   if (file_->IsClosed()) return done(Status(EBADF));
   traffic_->Flush();
   if (attributes.Has(SSH2::sftp_attr::kSize)) {
-    // After a lost write, the file would look as long as if all had come.
+    // After a failed write, setting the size could make an incomplete file look whole.
     const Status& written = writes_->GetFailure();
     if (!written && attributes.size > 0) return done(written);
     ReadAhead::OnChange(*traffic_, attributes.size);
@@ -165,6 +166,6 @@ Status RemoteSftpFileHandle::CloseOnServer() {
   writes_->Confirm(writing.GetCompletion());
   const Status closed = closing.Wait(), written = writing.Wait();
   if (!written) return written;
-  // Only its answer to the close says that the server keeps what it was sent.
+  // Without the server's answer to the close, the client can't rely on the file.
   return isLost && canWrite_ ? Status(msg::SftpChannelClosed) : closed;
 }

@@ -4,9 +4,9 @@
 #include "server/remote/WriteBehind.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
 
-// An open file of a remote root. A write that has completed may still fail on the server: then
-// later reads and writes fail, until Confirm or Close has told the client. When the connection is
-// lost, the handle stays dead.
+// An open file of a remote root. A write completes before the server has answered it. If the server
+// then refuses it, reads and writes fail until Confirm or Close has told the client. After the
+// connection is lost, all calls fail, even if the root has connected again.
 class RemoteSftpFileHandle final : public IFileHandle {
  public:
   // `file` was opened as `request` says, and had `size` bytes then.
@@ -37,5 +37,5 @@ class RemoteSftpFileHandle final : public IFileHandle {
   const std::shared_ptr<ReadAhead> reads_;
   const std::shared_ptr<WriteBehind> writes_;
   const bool canWrite_, appendsStream_;
-  std::optional<uint64_t> position_;  // of a text file, whose client gives no offsets
+  std::optional<uint64_t> position_;  // only in text mode, where clients give no offsets
 };

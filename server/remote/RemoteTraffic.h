@@ -7,21 +7,22 @@
 
 class ReadAhead;
 
-// What the open files of one connection have under way. The limits are the connection's, so that a
-// client can't multiply them by opening many files.
+// The data that the open files of one connection have under way. The limits hold for all of them
+// together, so that a client can't multiply them by opening many files.
 struct RemoteTraffic {
   static constexpr size_t kMostWrittenBehind = 4 << 20;
   static constexpr size_t kMostReadAheadOfFile = 4 << 20, kMostReadAhead = 16 << 20;
 
-  // To be called before each request, which must not overtake the bytes that a file still gathers.
+  // To be called before each request. WriteBehind holds small writes back to join them, and no
+  // later request may overtake them.
   void Flush() {
     if (const auto send = std::exchange(sendGathered, {})) send();
   }
 
-  size_t writtenBehind = 0;  // sent and not confirmed
-  size_t readAhead = 0;      // asked for and not handed out
-  std::function<void()> sendGathered;
-  std::set<ReadAhead*> readers;  // of open files
+  size_t writtenBehind = 0;            // bytes sent and not confirmed
+  size_t readAhead = 0;                // bytes requested and not handed out
+  std::function<void()> sendGathered;  // set while a file holds writes back
+  std::set<ReadAhead*> readers;        // one for each open file
 };
 
 using RemoteTrafficPointer = std::shared_ptr<RemoteTraffic>;

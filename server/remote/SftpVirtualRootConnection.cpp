@@ -123,7 +123,7 @@ void SftpVirtualRootConnection::StartFileSystem() {
   ticker_->SetPause(1);
   // With the SFTP version that the client speaks, nothing is lost in translation.
   SSH2::SftpChannelOptions options;
-  options.window = 2 * RemoteTraffic::kMostReadAhead;  // no more is ever asked for
+  options.window = 2 * RemoteTraffic::kMostReadAhead;  // more than is ever requested at a time
   options.tracesLooks = false;                         // the checks of links would fill the log
   if (files_->GetProtocol() == VirtualFileSystem::Protocol::Sftp) {
     options.requestedVersion =
@@ -144,7 +144,7 @@ void SftpVirtualRootConnection::OnReady() {
   CompleteQueued({});
 }
 
-// ---- Losing it. ----
+// ---- Losing the connection. ----
 
 void SftpVirtualRootConnection::SetSilent(bool isSilent) {
   if (std::exchange(isSilent_, isSilent) == isSilent) return;
@@ -166,14 +166,14 @@ void SftpVirtualRootConnection::OnTick() {
   const int patience = files_->GetSession().IsEnding() ? kPatienceAtTheEnd : kPatienceInSeconds;
   if (secondsWaited_ >= patience) return OnTransportClosed(VReportMessageParams(ETIMEDOUT));
   if (!isIdle) return;
-  // Most sessions are idle most of the time, and wake for nothing but the next probe.
+  // An idle session wakes only for the next probe.
   if (hasHeard) return ticker_->SetPause(kSecondsBetweenProbes);
-  // Firewalls would forget an idle connection.
+  // The probe also keeps firewalls from forgetting an idle connection.
   channel_->ResolveLinks(".", [](const auto&, const auto&) {});
 }
 
 void SftpVirtualRootConnection::OnChannelClosed(const VReportMessageParams& error) {
-  if (!channel_) return;  // dropped on purpose
+  if (!channel_) return;  // Drop has closed it
   channel_.Release();
   state_ = RemoteRootState::FileSystemClosed;
   log_.Log(topic::kFiles, error == 0 ? msg::RemoteFilesClosed : msg::RemoteFilesFailed,
@@ -207,6 +207,7 @@ void SftpVirtualRootConnection::Drop(const VReportMessageParams& reason) {
   if (const auto channel = std::move(channel_)) channel->Close();
   if (const auto login = std::move(login_)) login->Close(/*discardsRest=*/isGivenUp);
   CompleteQueued(failure);
-  // If this root's own file system has ended, the others still have to try the log-in.
+  // Disconnect ends this root's attempt without an outcome: the others still have to try the
+  // log-in.
   if (last == RemoteRootState::Connecting) OnLoginTried(files_ ? failure : Status());
 }

@@ -57,7 +57,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   using Self = VUnknownPointer<SftpVirtualRootConnection>;
 
   enum class RemoteRootState { Idle, Connecting, OpeningFileSystem, Ready, FileSystemClosed };
-  // Called once: with success when the channel is ready, or with why it won't be.
+  // Called once: with success when the channel is ready, or with the reason why it won't be.
   using QueuedRequest = std::function<void(const Status&)>;
 
   // IRemoteLoginSink
@@ -69,15 +69,15 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   void OnChannelClosed(const VReportMessageParams& error) override;
 
   void WhenReady(QueuedRequest request);
-  // Calls `send` with the path as the server has it and with the completion. A path that leaves the
-  // root fails before that.
+  // Waits until the channel is ready, checks the path with CheckLinks, and calls `send` with the
+  // path to use on the server and with the completion. If one of these steps fails, `done` is told.
   template <class... Values, class Send>
   void Submit(const VString& path, LastName lastName,
               std::function<void(const Status&, Values...)> done, Send send);
   template <class... Values, class Send>
   void Locate(VString path, LastName lastName, std::function<void(const Status&, Values...)> done,
-              Send send);  // the same for a second path, when the channel is ready
-  Status CheckWritten(const VString& there) const;
+              Send send);  // like Submit, when the channel is ready
+  Status CheckNameForWriting(const VString& there) const;
   bool IsCommonRoot(const VString& there) const;
   LastName GetRuleForNewName() const;
   void CompleteQueued(const Status& status);
@@ -91,14 +91,14 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   void OnTick();
   void Drop(const VReportMessageParams& reason);
 
-  VirtualFileSystem* files_;  // until Disconnect
+  VirtualFileSystem* files_;  // null after Disconnect
   const VirtualRoot::Remote settings_;
   const VString directory_;
-  const std::shared_ptr<VString> knownRoot_ = std::make_shared<VString>();
+  const std::shared_ptr<VString> knownRoot_ = std::make_shared<VString>();  // of CheckLinks
   const VUnicodeString product_;
   RemoteRootLog log_;
   const RemoteOutage outage_;
-  bool isSilent_ = false;  // and the other sessions know it
+  bool isSilent_ = false;  // what the other sessions were told by `outage_`
   RemoteRootState state_ = RemoteRootState::Idle;
   std::vector<QueuedRequest> queue_;
   VUnknownPointer<RemoteLogin> login_;

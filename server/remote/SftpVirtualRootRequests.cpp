@@ -48,9 +48,10 @@ void SftpVirtualRootConnection::Locate(VString path, LastName lastName,
              });
 }
 
-// In version 3, a name that is taken is only a "failure", which callers must tell from others.
-static SftpChannel::StatusSink ExplainTaken(const SftpChannelPointer& channel, const VString& path,
-                                            StatusCompletion done) {
+// In SFTP version 3, servers only answer "failure" if a name exists already. Callers must be able
+// to tell this case from others, so this asks whether the name exists, and completes with EEXIST.
+static SftpChannel::StatusSink ExplainExistingName(const SftpChannelPointer& channel,
+                                                   const VString& path, StatusCompletion done) {
   if (channel->GetVersion() > 3) return ToStatusSink(std::move(done));
   return [=](const SftpReport& report) {
     if (report.GetExtraValue() != SSH_FX_FAILURE) return done(ToStatus(report));
@@ -60,12 +61,13 @@ static SftpChannel::StatusSink ExplainTaken(const SftpChannelPointer& channel, c
   };
 }
 
-// Links have been followed, so the name may be another than the client's.
-Status SftpVirtualRootConnection::CheckWritten(const VString& there) const {
+// The path may have led through a link to a file with another name, for which other rules hold.
+Status SftpVirtualRootConnection::CheckNameForWriting(const VString& there) const {
   return CheckFileName(files_->GetSession(), FromServerPath(*channel_, there), msg::CreateFile);
 }
 
-// Also when a link leads to the root. Its mode is that of all who share it.
+// Whether `there` is the root's own folder and several users share it. Then one of them mustn't
+// change its mode for all.
 bool SftpVirtualRootConnection::IsCommonRoot(const VString& there) const {
   return IsPathWithin(*knownRoot_, there) && !IsPersonalPath(settings_.directory);
 }
@@ -83,7 +85,7 @@ void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest requ
 
   Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto opened) {
     const bool mayWrite = IsCreating(flags) || IsEmptying(flags) || IsWriting(request.access);
-    if (const Status allowed = mayWrite ? CheckWritten(there) : Status(); !allowed) {
+    if (const Status allowed = mayWrite ? CheckNameForWriting(there) : Status(); !allowed) {
       return opened(allowed, {});
     }
     if (IsEmptying(flags)) ReadAhead::OnChange(*traffic_, 0);
@@ -97,7 +99,7 @@ void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest requ
     };
     const StatusCompletion fail = [opened](const Status& status) { opened(status, {}); };
     const SftpChannel::StatusSink refuse = disposition == open_flag::kCreateNew
-                                               ? ExplainTaken(channel_, there, fail)
+                                               ? ExplainExistingName(channel_, there, fail)
                                                : ToStatusSink(fail);
 
     channel_->Open(there, request.access, flags, request.attributes,
@@ -147,7 +149,7 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
     Status allowed;
     if (IsCommonRoot(there) && attributes.SetsAccess()) allowed = Status(EACCES);
     if (attributes.Has(sftp_attr::kSize)) {
-      if (allowed) allowed = CheckWritten(there);
+      if (allowed) allowed = CheckNameForWriting(there);
       ReadAhead::OnChange(*traffic_, attributes.size);
     }
     if (!allowed) return answer(allowed);
@@ -159,8 +161,8 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
     const bool keepsFolders = wanted.SetsAccess() && !files_->MayChangeFolders(/*areLocal=*/false);
     const bool setsGroupId = wanted.Has(sftp_attr::kPermissions) && wanted.permissions & S_ISGID;
     if (!setsGroupId && !keepsFolders) return change(wanted);
-    // On a folder, the bit only hands on the folder's group, and clients may set it. The folder may
-    // also be another user's root.
+    // S_ISGID on a folder only hands on the folder's group, so clients may set it. `keepsFolders`
+    // is set because a folder may be another user's root.
     channel_->LStat(there, sftp_attr::kPermissions,
                     [=](const SftpReport& report, const auto& found) {
                       if (!found) return answer(ToStatus(report));
@@ -204,8 +206,8 @@ void SftpVirtualRootConnection::GetSpaceAvailable(const VString& path, Completio
 
 // ---- Names. ----
 
-// Where the user has several roots on the server, a link may lead into another one with other
-// rights.
+// If the user has several roots on the server, a link in a path may lead from one into another one
+// with other rights.
 LastName SftpVirtualRootConnection::GetRuleForNewName() const {
   const auto isHere = [this](const VirtualDirectory& root) {
     return !root.isLocal && root.remote.IsOnServerOf(settings_);
@@ -217,7 +219,7 @@ LastName SftpVirtualRootConnection::GetRuleForNewName() const {
 void SftpVirtualRootConnection::CreateDirectory(const VString& path, const SftpAttrib& attributes,
                                                 StatusCompletion done) {
   Submit(path, LastName::Itself, std::move(done), [=, this](const VString& there, auto answer) {
-    channel_->MakeDir(there, attributes, ExplainTaken(channel_, there, std::move(answer)));
+    channel_->MakeDir(there, attributes, ExplainExistingName(channel_, there, std::move(answer)));
   });
 }
 
@@ -239,8 +241,9 @@ void SftpVirtualRootConnection::Rename(const VString& from, const VString& to, u
   Submit(from, rule, std::move(done), [=, this](const VString& oldPath, auto answer) {
     Locate(to, rule, answer, [=, this](const VString& newPath, auto) {
       channel_->Rename(oldPath, newPath, flags,
-                       flags & rename_flag::kOverwrite ? ToStatusSink(answer)
-                                                       : ExplainTaken(channel_, newPath, answer));
+                       flags & rename_flag::kOverwrite
+                           ? ToStatusSink(answer)
+                           : ExplainExistingName(channel_, newPath, answer));
     });
   });
 }
@@ -254,10 +257,11 @@ void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& t
       if (!ToServerPath(*channel_, text)) return answer(Status::FromSystemResult(false));
       return channel_->CreateLink(name, text, symbolic, ToStatusSink(answer));
     }
-    // The server may follow a link when it makes the hard link, although LSTAT was asked before.
+    // The server may follow links when it makes a hard link. So links are followed here, and the
+    // new link is made to the file where they lead, if the rules allow that.
     Locate(target, LastName::Followed, answer, [=, this](const VString& file, auto) {
       Locate(FromServerPath(*channel_, file), rule, answer, [=, this](const VString& place, auto) {
-        const Status allowed = CheckWritten(place);
+        const Status allowed = CheckNameForWriting(place);
         if (!allowed) return answer(allowed);
         channel_->CreateLink(name, place, symbolic, ToStatusSink(answer));
       });

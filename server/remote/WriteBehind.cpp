@@ -21,7 +21,7 @@ void WriteBehind::Write(Bytes data, uint64_t offset, StatusCompletion done) {
     data = data.subspan(piece.size());
     offset += piece.size();
   }
-  gap_.OnLost(offset, offset + data.size());
+  gap_.OnLost(offset, offset + data.size());  // `data` is empty, unless an earlier write has failed
   if (HasRoom()) return done(failure_);
   waitingForRoom_.push_back(Later(std::move(done)));
 }
@@ -29,6 +29,7 @@ void WriteBehind::Write(Bytes data, uint64_t offset, StatusCompletion done) {
 void WriteBehind::Gather(Bytes data, uint64_t offset) {
   if (gathered_.empty()) {
     gatheredOffset_ = offset;
+    // Any other request on this connection must first send the gathered bytes.
     traffic_->sendGathered = [self = shared_from_this()] {
       self->Send(self->gathered_, self->gatheredOffset_);
       self->gathered_.clear();
@@ -53,8 +54,8 @@ void WriteBehind::Send(Bytes data, uint64_t offset) {
                             });
 }
 
-// The limit counts for all files together. A file without requests under way never waits, as no
-// answer would wake it.
+// The limit holds for all files of the connection together. But a file without requests under way
+// never waits, since no answer would wake it.
 bool WriteBehind::HasRoom() const {
   return !failure_ || isAnswered_.empty() ||
          traffic_->writtenBehind <= RemoteTraffic::kMostWrittenBehind;
@@ -80,6 +81,7 @@ void WriteBehind::OnAnswer(uint64_t request, const SSH2::SftpReport& report, uin
   }
   const bool isDue = !waiting_.empty() && waiting_.front().requests <= settled_;
   if (!isDue || std::exchange(isAnswerQueued_, true)) return;
+  // Queued because a caller may then wait for further replies: see Later.h.
   GetRemoteLoop().QueueCall([self = shared_from_this()] {
     self->isAnswerQueued_ = false;
     self->AnswerWaiting();

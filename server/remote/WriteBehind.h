@@ -7,8 +7,8 @@
 #include "server/vfs/WriteGap.h"
 #include "ssh/sftp/client/SftpChannel.h"
 
-// Writes to a remote file without waiting for each answer. After the first failure all writes fail,
-// until a caller has been told of it by Confirm.
+// Writes to a remote file without waiting for each answer. After a failure, all writes fail until
+// Confirm has told a caller of it.
 class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
  public:
   WriteBehind(SSH2::SftpHandlePointer file, RemoteTrafficPointer traffic)
@@ -16,13 +16,12 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
 
   // Copies the bytes. Completes at once unless too much is unconfirmed.
   void Write(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusCompletion done);
-  // As one request, however long.
-  void WriteAtOnce(SSH2::SSHPacket::Bytes data, uint64_t offset) {
+  void WriteAsOneRequest(SSH2::SSHPacket::Bytes data, uint64_t offset) {
     traffic_->Flush();
     Send(data, offset);
   }
-  // Completes once all that was written has been answered, with the first failure. That may also be
-  // the failure of a later write.
+  // Completes once the server has answered all writes so far, with the first failure since the last
+  // Confirm. That may also be the failure of a later write.
   void Confirm(StatusCompletion done);
   const Status& GetFailure() const { return failure_; }
   uint64_t GetBytesConfirmed() const { return confirmed_; }
@@ -31,7 +30,7 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
 
  private:
   struct Waiting {
-    uint64_t requests;  // that must have been answered
+    uint64_t requests;  // how many must have been answered
     StatusCompletion done;
   };
 
@@ -44,19 +43,20 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
 
   const SSH2::SftpHandlePointer file_;
   const RemoteTrafficPointer traffic_;
-  // Clients write in pieces of any size. Pieces that come in one turn of the loop are joined, and
-  // so are all while this many requests are under way: sshd is slow with many small ones.
+  // Clients write in pieces of any size, and sshd is slow with many small requests. So pieces that
+  // come in one turn of the loop are joined, and all pieces while this many requests are under way.
   static constexpr size_t kMostUnjoined = 8;
   std::vector<uint8_t> gathered_;
   uint64_t gatheredOffset_ = 0;
   bool isFlushQueued_ = false;
-  // The requests under way, which a server may answer in any order.
+  // One entry for each request, beginning with the oldest that isn't answered: servers may answer
+  // in any order.
   std::deque<bool> isAnswered_;
-  uint64_t settled_ = 0;    // requests before isAnswered_
+  uint64_t settled_ = 0;    // number of requests before those of isAnswered_
   uint64_t confirmed_ = 0;  // bytes
   Status failure_;
   WriteGap gap_;
   std::vector<StatusCompletion> waitingForRoom_;
-  std::deque<Waiting> waiting_;
+  std::deque<Waiting> waiting_;  // callers of Confirm
   bool isAnswerQueued_ = false;
 };

@@ -6,16 +6,17 @@
 // What the FTPS and HTTPS daemons share about TLS. A room of its own, so that the SSH daemon
 // doesn't load libssl.
 
-void CarryTlsMessages();  // this room's and the TLS library's
+void CarryTlsMessages();  // registers the texts of this room and of the TLS library
 
-// Loads the address's certificate, null when it names none, and logs the outcome. False: don't
-// listen there; `ignoredMessage` has been logged with the address and the path.
+// Loads the certificate of a listen address, and logs the outcome. If the address names none,
+// `certificate` is null. Returns false if loading fails: the daemon must then ignore the address,
+// which `ignoredMessage` has told the log.
 bool LoadListenCertificate(const ListenAddress& address, uint32_t ignoredMessage,
                            CertificatePointer& certificate);
 
-// The protocol bits of "Enabled TLS Versions"; TLS 1.2 and 1.3 when that is malformed.
+// The protocol bits of "Enabled TLS Versions", or TLS 1.2 and 1.3 if that option is malformed.
 uint32_t GetEnabledTlsVersions();
 
-// Debug lines on what the server offered and what the handshake has chosen.
+// Logs for debugging what the server offers and what the handshake has chosen.
 void LogTlsNegotiation(const IClientSession& session, ISocketCredentials& credentials,
                        uint32_t enabledVersions);
