@@ -93,8 +93,8 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
   switch (result.outcome) {
     case LoginOutcome::NameDenied:
     case LoginOutcome::NotConfigured:
-      return deny(msg::FtpUserDenied, msg::FtpServiceDenied);  // which ends the connection
-    // The client gets the same reply as for a wrong password.
+      return deny(msg::FtpUserDenied, msg::FtpServiceDenied);  // FtpUserDenied ends the connection
+    // In the following cases, the client gets the same reply as for a wrong password.
     case LoginOutcome::LoginDenied:
       return deny(msg::FtpLoginAccessDenied);
     case LoginOutcome::ServiceDenied:

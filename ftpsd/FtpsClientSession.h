@@ -7,8 +7,8 @@
 
 inline constexpr LoginService kFtpsLogin = {pam_service::kFtps, access_type::kFtps};
 
-// One control connection, in the process that serves it. Several users may log in on it, one after
-// the other. Each gets a new file system, and nothing of the user before.
+// Serves one control connection. Several users may log in on it, one after the other, and each gets
+// a new file system.
 class FtpsClientSession final : public CommonClientSession, private IFtpCommandProcessorSink {
  public:
   FtpsClientSession();
@@ -47,9 +47,9 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
   void RefuseLogin(const VReportMessageParams& reason, uint32_t forClient = 0);
 
   FtpsListenSocketInfo settings_;
-  std::unique_ptr<FtpCommandProcessor> processor_;  // once the connection was checked
+  std::unique_ptr<FtpCommandProcessor> processor_;  // null until the connection has been checked
   const char* loginMethod_ = nullptr;
-  bool wasGuess_ = false;                     // the log-in that was refused last
-  bool isAdmitted_ = false;                   // the user's log-in triggers have run
-  VUnknownPointer<VirtualFileSystem> files_;  // while a user is logged in
+  bool wasGuess_ = false;                     // whether the last refused log-in counts as a failure
+  bool isAdmitted_ = false;                   // whether the user's log-in triggers have run
+  VUnknownPointer<VirtualFileSystem> files_;  // null unless a user is logged in
 };

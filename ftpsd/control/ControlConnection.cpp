@@ -33,13 +33,13 @@ void ControlConnection::PutBack(const CommandLine& line) {
 }
 
 void ControlConnection::Continue() {
-  if (std::exchange(isContinuing_, true)) return;  // the loop below has called a command's handler
+  if (std::exchange(isContinuing_, true)) return;  // called by a step of the loop below
   while (writesOutstanding_ == 0 && MakeStep()) {
   }
   isContinuing_ = false;
 }
 
-// False if the next step must wait for the client, or for Resume.
+// Returns false if the next step must wait for the client, or for Resume.
 bool ControlConnection::MakeStep() {
   if (state_ == State::Draining) {
     state_ = State::ShuttingDown;
@@ -84,7 +84,7 @@ void ControlConnection::Send(const std::string& reply) {
 
 void ControlConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t) {
   --writesOutstanding_;
-  activity_.Note();  // unlike input, which may be a line that never ends
+  activity_.Note();  // input doesn't count: it may be a line that never ends
   if (status != 0) return Close(status);
   Continue();
 }
@@ -92,7 +92,7 @@ void ControlConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t) 
 // ---- TLS. ----
 
 void ControlConnection::BeginTls(OpenSSL::VCertificate& certificate, uint32_t flags) {
-  input_ = {};  // came in clear text, where an attacker can insert commands
+  input_ = {};  // it came in clear text, where an attacker can insert commands
   switchTls_ = [this, kept = CertificatePointer::Retain(&certificate), flags] {
     StartTls(*kept, flags);
   };
@@ -108,10 +108,11 @@ void ControlConnection::OnConnect(void*, SocketStatus status) {
 }
 
 void ControlConnection::EndTls() {
-  // lftp takes a closing alert that it reads together with the reply for the end of the connection.
-  constexpr uint32_t kMillisecondsBehindReply = 200;
+  // If lftp reads TLS's close alert together with the reply, it takes that for the end of the
+  // connection.
+  constexpr uint32_t kMillisecondsAfterReply = 200;
   switchTls_ = [this] {
-    closingAlert_.SetMilliseconds(kMillisecondsBehindReply, [this] {
+    closingAlert_.SetMilliseconds(kMillisecondsAfterReply, [this] {
       GetTlsSocket()->ShutdownSsl(nullptr, tls_shutdown::kSendAlert | tls_shutdown::kFreeSession);
     });
   };
@@ -127,7 +128,7 @@ void ControlConnection::OnSslShutdown(void*, SocketStatus status) {
 
 // ---- The end. ----
 
-void ControlConnection::CloseBehindReplies(uint32_t error) {
+void ControlConnection::CloseAfterReplies(uint32_t error) {
   if (IsClosing()) return;
   if (isSwitching_) return Close(error);
   state_ = State::Draining;

@@ -16,8 +16,9 @@ class ControlConnection final : public Channel {
     virtual void OnCommand(const CommandLine& line) = 0;
     virtual void OnNegotiated(SocketStatus status) = 0;
     virtual void OnProtectionDropped() = 0;
-    virtual void OnClientLeft(SocketStatus status) = 0;  // has ended its side; again at each read
-    virtual void OnClosed(uint32_t error) = 0;           // once, and from the event loop
+    // The client has closed its side. Called again if the connection is read again.
+    virtual void OnClientLeft(SocketStatus status) = 0;
+    virtual void OnClosed(uint32_t error) = 0;  // called once, from the event loop
 
    protected:
     ~Owner() = default;
@@ -25,21 +26,23 @@ class ControlConnection final : public Channel {
 
   ControlConnection(ISocket& socket, Owner& owner, Activity& activity);
 
-  // No commands come at first, nor between Pause and Resume.
+  // Commands are handed over after the first Resume, and not between Pause and Resume.
   void Resume();
   void Pause() { isPaused_ = true; }
-  // Keeps a command that must wait. After Resume it is handed over again, before newer ones. When
-  // there are many, nothing more is read until then.
+  // Keeps a command that must wait. Resume hands it over again, before newer ones. If many commands
+  // are kept, the connection is paused.
   void PutBack(const CommandLine& line);
-  void Send(const std::string& reply);  // dropped during a handshake, and once it is closing
+  // Does nothing during a TLS handshake, and once the connection is closing.
+  void Send(const std::string& reply);
 
-  // Takes effect when the replies are written. What the client has sent in clear before is dropped.
+  // TLS begins when all replies are written. Commands that the client has already sent in clear
+  // text are dropped.
   void BeginTls(OpenSSL::VCertificate& certificate, uint32_t flags);
-  void EndTls();  // behind the replies; the connection stays
+  void EndTls();  // when all replies are written; the connection stays open
   bool IsProtected() const { return isProtected_; }
 
-  // Or after some seconds if the client doesn't read them.
-  void CloseBehindReplies(uint32_t error);
+  // Closes when all replies are written, or after some seconds if the client doesn't read them.
+  void CloseAfterReplies(uint32_t error);
   void Close(uint32_t error);
   bool IsClosing() const { return state_ != State::Open; }
 
@@ -62,9 +65,10 @@ class ControlConnection final : public Channel {
   Deadline lastReplies_;
 
   const VUnknownPointer<IBuffer> buffer_;
-  std::string_view input_;  // what is left of the buffer
+  std::string_view input_;  // the part of the buffer that hasn't been parsed
   CommandReader reader_;
-  std::deque<CommandLine> putBack_, next_;  // waiting for Resume, and to be handed over now
+  std::deque<CommandLine> putBack_;  // to be handed over after Resume
+  std::deque<CommandLine> next_;     // to be handed over before what is read
   bool isPaused_ = true;
   bool isReading_ = false;
   bool isContinuing_ = false;

@@ -10,7 +10,7 @@
 
 using namespace SSH2;
 
-// For a reply that has it in quotes (RFC 959).
+// Doubles the path's quotes, for a reply that has the path in quotes (RFC 959).
 VString FtpCommandProcessor::QuotePath(const VString& path) const {
   VString shown = encoding_.ShowPath(path);
   shown.Replace("\"", "\"\"");
@@ -62,7 +62,8 @@ void FtpCommandProcessor::MakeDirectory() {
   const Status status = file_calls::CreateDirectory(GetFiles(), argument_, attributes);
   if (!status) return ReplyFailure(status, msg::FtpDirectoryNotMade);
   VString path = argument_;
-  (void)GetFiles().MakeAbsoluteClientPath(path);  // it did so for the call above
+  (void)GetFiles().MakeAbsoluteClientPath(
+      path);  // can't fail, as CreateDirectory has done the same
   Reply(msg::FtpDirectoryMade, QuotePath(path));
 }
 
@@ -81,7 +82,7 @@ void FtpCommandProcessor::ProcessDele() {
   if (status || cause.empty()) {
     return ReplyOutcome(status, msg::FtpFileDeleted, msg::FtpFileNotDeleted);
   }
-  // Only the log says whose permissions were missing.
+  // Only the log has the cause: whose permissions were missing.
   VReportMessageParams reply(msg::FtpFileNotDeleted);
   AddInsert(reply, status);
   control_->Send(encoding_.FormatReply(reply));
@@ -94,7 +95,7 @@ void FtpCommandProcessor::ProcessRnfr() {
   const Status found =
       argument_.IsEmpty() ? Status(ENOENT) : file_calls::Stat(GetFiles(), argument_, attributes);
   if (!found) {
-    currentCommand_ = {};  // RNTO may not follow
+    currentCommand_ = {};  // so that RNTO is refused
     return ReplyFailure(IsTemporary(found) ? found : Status(ENOENT), msg::FtpNothingToRename);
   }
   renameFrom_ = argument_;
@@ -126,7 +127,7 @@ void FtpCommandProcessor::ProcessMdtm() {
   if (argument_.IsEmpty()) return Reply(msg::FtpMdtmInvalid);
   SftpAttrib attributes(kAttributeVersion);
   Status status = file_calls::Stat(GetFiles(), argument_, attributes);
-  if (IsDirectory(attributes)) status = Status(ENOENT);  // programs tell files from folders by this
+  if (IsDirectory(attributes)) status = Status(ENOENT);  // some clients recognise folders by this
   if (status && !attributes.Has(sftp_attr::kModifyTime)) status = Status(EOPNOTSUPP);
   if (!status) return ReplyFailure(status, msg::FtpMdtmFailed);
   const std::string time = FormatFactTime(attributes.modifyTime);

@@ -93,7 +93,7 @@ void FtpCommandProcessor::EndService(uint32_t reply) {
 
 void FtpCommandProcessor::RequestClose(uint32_t error) {
   Logout();
-  control_->CloseBehindReplies(error);
+  control_->CloseAfterReplies(error);
 }
 
 void FtpCommandProcessor::Close() {
@@ -101,12 +101,13 @@ void FtpCommandProcessor::Close() {
   data_.Close();
 }
 
-// A transfer goes on until its data connection ends: small devices close both connections right
-// behind a file. Then the control connection is read again, and reports the same.
+// A transfer goes on until its data connection ends, since small devices close both connections
+// right after they have sent a file. Then the control connection is read again, and calls this
+// again.
 void FtpCommandProcessor::OnClientLeft(SocketStatus status) {
   if (data_.HasTransfer()) return control_->Pause();
   if (status != 0) return control_->Close(status);
-  control_->CloseBehindReplies(0);
+  control_->CloseAfterReplies(0);
 }
 
 bool FtpCommandProcessor::HasClientLeft() const {
@@ -121,7 +122,7 @@ void FtpCommandProcessor::OnClosed(uint32_t error) {
 // ---- Commands. ----
 
 void FtpCommandProcessor::OnCommand(const CommandLine& line) {
-  constexpr int kMostBeforeLogin = 500;  // since each is logged
+  constexpr int kMostBeforeLogin = 500;  // limited because each command is logged
   if (data_.HasTransfer()) return OnCommandDuringTransfer(line);
   if (!IsLoggedIn() && ++commandsBeforeLogin_ > kMostBeforeLogin) {
     return EndService(msg::FtpServiceNotAvailable);
@@ -137,13 +138,13 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
   (this->*entry->handle)();
 }
 
-// Clients send NOOP during a long transfer, so that firewalls don't forget the connection. Such
-// commands are answered after the transfer, as if they were read only then.
+// Commands that come during a transfer are answered after it. Many clients send NOOP then, so that
+// firewalls don't forget the control connection.
 void FtpCommandProcessor::OnCommandDuringTransfer(const CommandLine& line) {
   control_->PutBack(line);
-  if (IsWord(line.verb, "ABOR")) return data_.Abort();  // its end hands over what was put back
+  if (IsWord(line.verb, "ABOR")) return data_.Abort();  // after which ProcessAbor replies
   hasQuit_ |= IsWord(line.verb, "QUIT");
-  if (!IsWord(line.verb, "NOOP")) control_->Pause();  // what follows may be TLS, as behind AUTH
+  if (!IsWord(line.verb, "NOOP")) control_->Pause();  // the next bytes may be TLS, as after AUTH
 }
 
 void FtpCommandProcessor::TakeCommand(const CommandLine& line) {
@@ -213,7 +214,7 @@ void FtpCommandProcessor::LogReply(const VReportMessageParams& reply, bool isOfT
   const wchar_t* const text = reply.GetSingleLineTextTrimmed();
   const auto code = static_cast<int32_t>(wcstol(text, nullptr, 10));
   const int32_t about = code / 10 % 10;  // RFC 959 gives the second digit this meaning
-  // The plain log has no columns for the user and the command.
+  // The plain log has no columns for the user and the command, so the message has them.
   const VString command = argument_.IsEmpty() ? verb_ : verb_ + " " + argument_;
   const auto message = MakeSessionMessage(session_, msg::FtpReplyLogged,
                                           ForLog(session_.GetUser()->GetDisplayName()),

@@ -9,11 +9,12 @@
 #include "ftpsd/protocol/Facts.h"
 
 // Speaks FTP on one control connection: looks each command up in the table, checks that the client
-// may give it, and runs its handler, which replies. One command runs at a time: those that come
-// during a transfer wait for its end, but for ABOR, which ends it. Every reply is logged.
+// may give it, and runs its handler, which replies. One command runs at a time. Commands that come
+// during a transfer wait for its end, except ABOR, which ends it. Every reply is logged.
 class FtpCommandProcessor final : private ControlConnection::Owner, private IFtpDataProcessorSink {
  public:
-  // Session and sink outlive it. It must live until the sink has heard of the end.
+  // `session` and `sink` must outlive the processor, and it must live until it has called
+  // OnCommandProcessorClosed.
   FtpCommandProcessor(ISocket& socket, const FtpsListenSocketInfo& settings,
                       const IClientSession& session, IFtpCommandProcessorSink& sink);
 
@@ -21,21 +22,21 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void OnLoggedIn();
   // `reason` is for the log. The client hears only `forClient`, if anything.
   void OnLoginRefused(const VReportMessageParams& reason, uint32_t forClient = 0);
-  void EndService(uint32_t reply);        // breaks off a transfer, replies and closes
-  void RequestClose(uint32_t error = 0);  // logs out, and closes behind the replies
+  void EndService(uint32_t reply);        // aborts a transfer, sends `reply` and closes
+  void RequestClose(uint32_t error = 0);  // logs out, and closes when all replies are written
   void Close();                           // at once
 
   const Activity& GetActivity() const { return activity_; }
   bool HasUsedTls() const { return hasUsedTls_; }
   bool HasClientLeft() const override;
-  bool HasTransfer() const { return data_.HasTransfer(); }  // which goes on without the client
+  bool HasTransfer() const { return data_.HasTransfer(); }  // may be true after HasClientLeft, too
 
  private:
   enum Needs : uint8_t {
     kLogin = 0x1,
-    kTlsIfAll = 0x2,    // where everything must be protected
-    kTlsIfLogin = 0x4,  // where log-ins must
-    kPath = 0x8,        // its argument is one, or ends with one
+    kTlsIfAll = 0x2,    // with EncryptionLevel::All
+    kTlsIfLogin = 0x4,  // with EncryptionLevel::Login
+    kPath = 0x8,        // the argument is a path, or ends with one
   };
   struct FtpCommandEntry {
     const char* verb;
@@ -74,7 +75,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   static void AddInsert(VReportMessageParams& message, const VUnicodeString& text);
   static void AddInsert(VReportMessageParams& message, const Status& status);
   void ReplyOutcome(const Status& status, uint32_t success, uint32_t failure);
-  void ReplyFailure(const Status& failure, uint32_t id);  // or a 450 where that may pass
+  void ReplyFailure(const Status& failure, uint32_t id);  // a 450 instead if it IsTemporary
   void ReplyLines(uint32_t id, const std::vector<VString>& lines);
   void SendReply(const VReportMessageParams& reply, bool isOfTransfer = false);
   void LogReply(const VReportMessageParams& reply, bool isOfTransfer = false) const;
@@ -148,7 +149,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void ReportTlsNegotiation(ISslSocket& socket) override { sink_.ReportTlsNegotiation(socket); }
   VUnknownPointer<IWrapperSocket> CreateThrottle() override { return sink_.CreateThrottle(); }
   void LogDataFailure(const VReportMessageParams& failure) override { LogCommandEvent(failure); }
-  void OnTransferComplete(const VReportMessageParams& reply) override;
+  void OnTransferEnded(const VReportMessageParams& reply) override;
 
   const FtpsListenSocketInfo settings_;
   const IClientSession& session_;
@@ -164,9 +165,10 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   int commandsBeforeLogin_ = 0;
 
   // The command that is being answered.
-  VString verb_, argument_;                            // in UTF-8; nothing of a password is in them
-  VString password_;                                   // during PASS, as it came
-  std::string_view currentCommand_, previousCommand_;  // of those that ran, as the table has them
+  VString verb_, argument_;  // in UTF-8, and without a password
+  VString password_;         // during PASS, in the client's encoding
+  // The last two commands that weren't refused, in the spelling of the table.
+  std::string_view currentCommand_, previousCommand_;
 
   // What commands have set.
   VUnicodeString userName_;

@@ -9,7 +9,7 @@ class VirtualFileSystem;
 enum class EncryptionLevel { None, Login, All };  // what must be protected
 enum class ClientCertificateMode { None, Requested, Required };
 
-// How an address serves. A session keeps what held when it began.
+// The settings of a listen address. A session keeps those that held when it began.
 struct FtpsListenSocketInfo {
   bool isImplicit = false;  // TLS begins with the connection, not with AUTH
   EncryptionLevel encryption = EncryptionLevel::All;
@@ -21,7 +21,8 @@ struct FtpsListenSocketInfo {
     const bool asks = clientCertificates != ClientCertificateMode::None;
     return GetTlsFlags() | (asks ? tls_flag::kRequestClientCertificate : 0);
   }
-  // Clients that only upload never read tickets, and their close would then reset the connection.
+  // Data connections get no session tickets. A client that only uploads would never read them, and
+  // its close would then reset the connection.
   uint32_t GetDataTlsFlags() const { return GetTlsFlags() | tls_flag::kNoSessionTickets; }
 
  private:
@@ -31,11 +32,11 @@ struct FtpsListenSocketInfo {
 // What the protocol needs of its session, beyond what IClientSession has.
 class IFtpCommandProcessorSink {
  public:
-  // Each ends in the processor's OnLoggedIn or OnLoginRefused, or with the end of the connection.
+  // Both end with a call of the processor's OnLoggedIn or OnLoginRefused, or close the connection.
   virtual void Login(const VUnicodeString& user, const VString& password) = 0;
   virtual void LoginWithCertificate(const VUnicodeString& user,
                                     const PeerCertificateStatus& certificate) = 0;
-  // Counts the failure, unless the password was right. True if the client may not try again.
+  // Counts the failure, unless the password was right. Returns true if the client can't try again.
   virtual bool OnLoginFailed() = 0;
   virtual void Logout() = 0;
   // Null unless a user is logged in.

@@ -11,7 +11,7 @@ static constexpr char kLanguage[] = "EN";
 
 void FtpCommandProcessor::ProcessType() {
   std::string type = ToUpper(SkipSpace(argument_));
-  if (type == "L 8") type = "I";  // as old clients call it
+  if (type == "L 8") type = "I";  // old clients call it so
   if (!type.starts_with('A') && !type.starts_with('I')) return Reply(msg::FtpTypeInvalid);
   VString format(type.substr(1));
   format.Trim();

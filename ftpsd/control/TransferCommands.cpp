@@ -11,7 +11,7 @@
 #include "ftpsd/protocol/Words.h"
 #include "server/vfs/FileCalls.h"
 
-// As RFC 2428 numbers them.
+// The address families of the server, as RFC 2428 numbers them.
 static const char* ListFamilies() {
   return IsIPv6Supported() ? "1,2" : "1";
 }
@@ -133,8 +133,8 @@ static std::unique_ptr<Transfer> MakeTransfer(VirtualFileSystem& files,
 
 void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
   TransferRequest request{kind, argument_, /*offset=*/0, isText_, facts_};
-  // REST holds until the next upload or download, even a refused one: clients list and prepare the
-  // connection in between. APPE writes to the end in any case.
+  // REST holds for the next upload or download, even if that is refused. Clients may list a folder
+  // or prepare the connection in between. APPE has no offset: it always writes to the end.
   if (!request.IsListing()) {
     const uint64_t offset = std::exchange(restartOffset_, 0);
     if (kind != TransferKind::Appe) request.offset = offset;
@@ -159,12 +159,12 @@ void FtpCommandProcessor::StartDataTls(Channel& channel) {
   channel.StartTls(*settings_.certificate, settings_.GetDataTlsFlags(), control_->GetTlsSocket());
 }
 
-void FtpCommandProcessor::OnTransferComplete(const VReportMessageParams& reply) {
-  // Clients use a session ticket of TLS once, and get none on data connections. So the last reply
-  // of each transfer comes with a new one, for the next data connection.
+void FtpCommandProcessor::OnTransferEnded(const VReportMessageParams& reply) {
+  // Clients use each TLS session ticket once, and get none on data connections. So each transfer's
+  // last reply comes with a new ticket, for the next data connection.
   if (control_->IsProtected()) control_->GetTlsSocket()->SendSessionTicket();
   SendReply(reply, /*isOfTransfer=*/true);
-  control_->Resume();  // with the commands that have waited for this
+  control_->Resume();  // which hands over the commands that have come meanwhile
 }
 
 // If there was a transfer, OnCommandDuringTransfer has aborted it.

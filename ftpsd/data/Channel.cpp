@@ -26,12 +26,12 @@ void Channel::SetThrottle(IWrapperSocket* throttle) {
   top_ = SocketPointer(socket);
 }
 
-void Channel::CloseBehindWrites() {
+void Channel::CloseAfterWrites() {
   top_->Close();
-  top_->SetSink(nullptr);  // what a throttle still holds back is not wanted
+  top_->SetSink(nullptr);  // a throttle may hold back a read, which isn't needed any more
 }
 
 void Channel::CloseAtOnce() {
   plain_->Close();
-  CloseBehindWrites();
+  CloseAfterWrites();
 }

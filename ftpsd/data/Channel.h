@@ -17,15 +17,15 @@ namespace Interface {
 class Channel : public ISocketSink, public IShutdownSocketSink, public ISslSocketSink {};
 }  // namespace Interface
 
-// A connection to the client with its layers: the system's socket, TLS over it once that was asked
-// for, and a throttle on top while the user has a limit. Layers change only while no request is
-// outstanding.
+// A connection to the client with its layers: the system's socket, TLS over it after StartTls, and
+// a throttle on top if the user's speed is limited. Layers may change only while no read or write
+// is outstanding.
 class Channel : public VUnknown<Interface::Channel> {
  public:
   ISocket& GetPlainSocket() const { return *plain_; }
   ISslSocket* GetTlsSocket() const { return tls_.Get(); }  // null before the first StartTls
 
-  // Ends in OnConnect. The session of `resumable` may be resumed.
+  // Calls OnConnect after the handshake. The client may resume the TLS session of `resumable`.
   void StartTls(OpenSSL::VCertificate& certificate, uint32_t flags,
                 ISslSocket* resumable = nullptr);
   void SetThrottle(IWrapperSocket* throttle);  // null: none
@@ -34,15 +34,15 @@ class Channel : public VUnknown<Interface::Channel> {
   explicit Channel(ISocket& socket);
 
   ISocket& GetSocket() const { return *top_; }
-  // Outstanding reads complete inside the call. What was written, and TLS's close alert, still go
-  // out, unless it closes at once.
-  void CloseBehindWrites();
+  // Outstanding reads complete inside both calls. CloseAfterWrites still sends what was written,
+  // and TLS's close alert.
+  void CloseAfterWrites();
   void CloseAtOnce();
 
  private:
   void OnShutdown(SocketStatus) override {}
   void OnSslShutdown(void*, SocketStatus) override {}
-  void OnCloseNotify() override {}  // the read that met it tells of the end too
+  void OnCloseNotify() override {}  // a read also ends with it
 
   const SocketPointer plain_;
   SslSocketPointer tls_;

@@ -23,7 +23,7 @@ void DataConnection::OnRead(void*, SocketStatus status, IBuffer* block) {
   isReading_ = false;
   hasClientEnded_ = status != 0 || block->GetDataLength() == 0;
   if (owner_) return owner_->OnRead(status, *block);
-  if (hasClientEnded_) return CloseBehindWrites();
+  if (hasClientEnded_) return CloseAfterWrites();
   Read(*block);
 }
 
@@ -34,7 +34,7 @@ void DataConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t byte
 void DataConnection::Leave() {
   constexpr size_t kRestSize = 64 * 1024;
   owner_ = nullptr;
-  if (hasClientEnded_) return CloseBehindWrites();
+  if (hasClientEnded_) return CloseAfterWrites();
   if (!isReading_) Read(*MakeObject<VBasicBuffer>(kRestSize));
 }
 

@@ -22,14 +22,14 @@ class DataConnection final : public Channel {
   void Connect(IInternetAddress& address) { GetSocket().Connect(nullptr, &address); }
   void Read(IBuffer& block);
   void Write(IBuffer& block) { GetSocket().Write(nullptr, &block); }
-  void AcknowledgeAtOnce();                              // what has come so far
-  bool HasCloseAlert() const { return hasCloseAlert_; }  // TLS's, which came with the last read
+  void AcknowledgeAtOnce();                              // without the system's usual delay
+  bool HasCloseAlert() const { return hasCloseAlert_; }  // whether the client has sent TLS's alert
 
-  void Finish() { (void)GetSocket().Shutdown(SHUT_WR); }  // tells the client that it has all
-  // The owner is done with it, and isn't called any more. If the socket closed under what the
-  // client still sends, it would drop what the system hasn't sent yet.
+  void EndData() { (void)GetSocket().Shutdown(SHUT_WR); }  // tells the client that it has all data
+  // Calls the owner no more, and closes when the client has closed its side. If it closed while the
+  // client still sends, the system would reset the connection, and the client could lose data.
   void Leave();
-  void Abort();  // the same, but it closes at once
+  void Abort();  // calls the owner no more, and closes at once
 
  private:
   void OnConnect(void*, SocketStatus status) override;
@@ -37,7 +37,7 @@ class DataConnection final : public Channel {
   void OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) override;
   void OnCloseNotify() override { hasCloseAlert_ = true; }
 
-  Owner* owner_;  // null once it has left
+  Owner* owner_;  // null after Leave or Abort
   bool hasCloseAlert_ = false;
   bool isReading_ = false;
   bool hasClientEnded_ = false;

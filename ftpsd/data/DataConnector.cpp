@@ -21,7 +21,7 @@ DataConnector::DataConnector(IFtpDataProcessorSink& sink, const IClientSession& 
 
 void DataConnector::SetProtected(bool isProtected) {
   const bool isChanged = std::exchange(isProtected_, isProtected) != isProtected;
-  if (isChanged && connection_) Reset();  // it was made for the protection that was in force then
+  if (isChanged && connection_) Reset();  // the connection was made with the other setting
 }
 
 AddressPointer DataConnector::Listen(VReportMessageParams& error) {
@@ -86,7 +86,7 @@ static SocketStatus CreateBoundSocket(const AddressPointer& address, SocketPoint
   if (const SocketStatus status = socket->Create(address.Get())) return status;
   const int on = 1, isKeptAlive = GetServerConfig()->KeepAlive;
   socket->SetOption(SO_REUSEADDR, &on, sizeof on, SOL_SOCKET);  // all sessions use the same port
-  // As accepted connections have them.
+  // Accepted connections have these two options as well.
   socket->SetOption(SO_KEEPALIVE, &isKeptAlive, sizeof isKeptAlive, SOL_SOCKET);
   socket->SetOption(TCP_NODELAY, &on, sizeof on, IPPROTO_TCP);
   return socket->Bind(nullptr, address.Get());
@@ -100,7 +100,7 @@ void DataConnector::Connect() {
   if (status != 0) return Fail(msg::FtpTransferFailed, status);
   const auto connection = MakeObject<DataConnection>(*socket, static_cast<Owner&>(*this));
   connection_ = connection;
-  connection->Connect(*AddressPointer(target_));  // which may fail at once, and drop both
+  connection->Connect(*AddressPointer(target_));  // may fail at once, which resets both members
 }
 
 void DataConnector::OnConnected(SocketStatus status) {
@@ -111,7 +111,7 @@ void DataConnector::OnConnected(SocketStatus status) {
   ISslSocket& tls = *connection_->GetTlsSocket();
   if (status != 0) {
     sink_.LogDataFailure(tls.GetCredentials().ExplainHandshake(status));
-    // Only TLS that was refused keeps clients from trying again.
+    // Clients don't try again after FtpDataNegotiationFailed, but they may after a lost connection.
     const bool isBroken = status == ECONNRESET || status == msg::SslNegotiationIncomplete;
     return Fail(isBroken ? msg::FtpDataConnectionFailed : msg::FtpDataNegotiationFailed);
   }

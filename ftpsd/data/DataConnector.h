@@ -6,24 +6,24 @@
 #include "ftpsd/data/PassiveListener.h"
 #include "server/interfaces/IClientSession.h"
 
-// How a data connection comes to be. After PASV or EPSV the client connects, before its transfer
-// command or after it. After PORT or EPRT the server connects, once the transfer command has come.
-// Then comes TLS, if PROT asks for it, and the transfer gets the connection. Each command gives the
-// client a minute for all that.
+// Makes the data connections. After PASV or EPSV the client connects, before its transfer command
+// or after it. After PORT or EPRT the server connects, once the transfer command has come. Then
+// comes TLS, if PROT asks for it, and the transfer gets the connection. The client has a minute for
+// this after PASV or EPSV, and a minute after the transfer command.
 class DataConnector final : private DataConnection::Owner {
  public:
   // Hands over the connection, or null with the last reply to the transfer command.
   using Done = std::function<void(const VUnknownPointer<DataConnection>& connection, uint32_t reply,
                                   SocketStatus cause)>;
 
-  // Sink and session outlive it.
+  // `sink` and `session` must outlive it.
   DataConnector(IFtpDataProcessorSink& sink, const IClientSession& session, bool needsProtection);
 
   // ---- Preparing; only between transfers. ----
   void SetProtected(bool isProtected);                 // PROT
   AddressPointer Listen(VReportMessageParams& error);  // null after a failure
   void SetTarget(const AddressPointer& address);
-  void Reset();  // forgets what was prepared, connected or has failed
+  void Reset();  // closes a prepared connection, and forgets an earlier failure
   // The reply to a transfer command that can't get a connection; 0 if it can.
   uint32_t GetRefusal() const;
 
@@ -32,7 +32,7 @@ class DataConnector final : private DataConnection::Owner {
   // `done` is called once, unless Reset comes first.
   void Await(Done done);
 
-  // Of the present connection, if the client has made it.
+  // Adds the addresses of the present connection, if the client has made it (PASV, EPSV).
   void SetAddresses(VLogEvent& event) const;
 
  private:
@@ -59,6 +59,6 @@ class DataConnector final : private DataConnection::Owner {
   AddressPointer target_;  // of PORT or EPRT
   VUnknownPointer<DataConnection> connection_;
   AddressPointer local_, peer_;
-  Done done_;  // of the transfer command that waits
+  Done done_;  // null unless a transfer command waits
   Deadline limit_;
 };

@@ -13,11 +13,11 @@
 #include "server/vfs/ListingLine.h"
 
 static constexpr size_t kBytesPerWrite = 16 * 1024;
-// What is sorted is held in memory. Folders with more names come in the disk's order.
+// Names must be in memory to be sorted. Larger folders are listed in the order of the disk.
 static constexpr size_t kMostSorted = 1'000'000;
 
 Status DirectoryListing::Open() {
-  // MLSD is given a directory, whatever characters its name has.
+  // MLSD takes no options and no pattern, so "-" and "*" belong to the name of its directory.
   const std::string_view given = request_.path;
   const VString path(request_.kind == TransferKind::Mlsd ? given : TakePattern(TakeOptions(given)));
 
@@ -38,11 +38,11 @@ Status DirectoryListing::Open() {
   return status;
 }
 
-// The options of `ls`, which clients send whatever the server is.
+// Takes the options of `ls` off the path. Clients send them to every server.
 std::string_view DirectoryListing::TakeOptions(std::string_view path) {
-  // A folder may be called «-old». If NLST took that for an option, a client that empties the
-  // folder would delete what the current one holds. But «LIST -a» is always a list of the current
-  // folder.
+  // A folder may be called «-old». If NLST took that for an option, it would list the current
+  // folder, and a client that wants to empty «-old» would delete the wrong files. But the first
+  // word of LIST is always an option if it begins with "-".
   bool mayBeName = request_.kind == TransferKind::Nlst;
   SSH2::SftpAttrib attributes(kAttributeVersion);
   while (path.starts_with('-') && !(mayBeName && file_calls::Stat(files_, path, attributes))) {
@@ -58,7 +58,7 @@ std::string_view DirectoryListing::TakeOptions(std::string_view path) {
   return path;
 }
 
-// Takes the pattern off the path. The answer is the folder whose names must match it.
+// Takes a pattern off the path, and returns the folder whose names must match it.
 std::string_view DirectoryListing::TakePattern(std::string_view path) {
   if (path.find_first_of("*?") == path.npos) return path;
   SSH2::SftpAttrib attributes(kAttributeVersion);
@@ -139,7 +139,8 @@ void DirectoryListing::AddLine(const VString& path, const SSH2::SftpAttrib& attr
   lines_ += encoding_.EncodeLine(line) + "\r\n";
 }
 
-// Empty if the link leads out of the client's roots: the client mustn't learn what lies there.
+// Returns nothing if the link leads out of the client's roots: the client mustn't learn what lies
+// there.
 VString DirectoryListing::FindTarget(const VString& link) const {
   VirtualFileSystem::RealPath at;
   if (!files_.VirtualToRealPath(link, at)) return "";

@@ -17,7 +17,7 @@ class DirectoryListing final : public Transfer {
 
   Status Open() override;
   Status Read(IBuffer& block) override;
-  Status Close(uint32_t) override { return {}; }  // it was only read
+  Status Close(uint32_t) override { return {}; }
 
  private:
   std::string_view TakeOptions(std::string_view path);
@@ -32,7 +32,7 @@ class DirectoryListing final : public Transfer {
   VirtualFileSystem& files_;
   const TransferRequest request_;
   const ClientEncoding encoding_;
-  std::unique_ptr<DirectoryReader> entries_;  // null for one file
+  std::unique_ptr<DirectoryReader> entries_;  // null if the path is a file
   VString prefix_;  // makes an entry's name a path: the folder as the client wrote it
   VUnicodeString pattern_;
   // Options of `ls`.

@@ -20,7 +20,7 @@ static Status OpenToRead(VirtualFileSystem& files, const VString& path, FilePoin
   return file ? Status() : Status(EISDIR);
 }
 
-// Up to the block's capacity. msg::EndOfFile at the end.
+// Reads up to the block's capacity. Returns msg::EndOfFile at the end of the file.
 static Status ReadBlock(IFileHandle& file, uint64_t offset, IBuffer& block,
                         IFileHandle::Counting counting = IFileHandle::Counting::Transfer) {
   size_t count = 0;
@@ -36,8 +36,9 @@ static void CloseUnrecorded(IFileHandle& file) {
   (void)file.Close(0);  // nothing was written
 }
 
-// Moves `position` behind `left` bytes, counted as the network has them, or to the end of the file,
-// with msg::EndOfFile. If they end between CR and LF, one is left, and the position is that of LF.
+// Skips `left` bytes of the text as it is sent, where lines end with CR LF. `position` then is the
+// matching place in the file, and `left` is 0. If the last skipped byte is a CR, `left` stays 1,
+// and `position` is that of the LF. Returns msg::EndOfFile if the file is shorter.
 static Status SkipText(IFileHandle& file, uint64_t& position, uint64_t& left) {
   const auto block = MakeObject<VBasicBuffer>(kTextBlockSize);
   while (left > 0) {
@@ -74,7 +75,7 @@ Status FileTransferBase::Open() {
   return status;
 }
 
-Status FileTransferBase::GoToOffset(uint64_t fileSize) {
+Status FileTransferBase::GoToRestartOffset(uint64_t fileSize) {
   Status found;
   if (request_.isText) {
     uint64_t left = request_.offset;
@@ -93,7 +94,7 @@ Status Download::OpenFile() {
   if (!status) return status;
   // Files in /proc have a size of 0, whatever they contain.
   if (request_.offset == 0 && !request_.isText && size > 0) size_ = size;
-  return GoToOffset(size);
+  return GoToRestartOffset(size);
 }
 
 Status Upload::OpenFile() {
@@ -114,18 +115,18 @@ Status Upload::OpenFile() {
   if (!file_) return Status(EISDIR);
   if (!resumes && !appends) return {};
 
-  // By the open file, as the user may have no right to search its folder.
+  // Asks the open file, since the user may have no right to search its folder.
   SSH2::SftpAttrib attributes(kAttributeVersion);
   status = file_calls::Stat(*file_, attributes);
-  if (status && resumes) return GoToOffset(attributes.size);
-  position_ = attributes.size;  // for another server that can't append
+  if (status && resumes) return GoToRestartOffset(attributes.size);
+  position_ = attributes.size;  // for the server of a remote root that can't append
   return status;
 }
 
 // ---- Data. ----
 
 Status Download::Read(IBuffer& block) {
-  // What is appended meanwhile would exceed the size that the client was told.
+  // Stops at the size that the client was told, even if the file has grown since.
   if (size_ && position_ >= *size_) {
     file_->NoteEnd();
     return Status(msg::EndOfFile);

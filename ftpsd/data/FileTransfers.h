@@ -21,14 +21,14 @@ class FileTransferBase : public Transfer {
 
  protected:
   virtual Status OpenFile() = 0;
-  Status GoToOffset(uint64_t fileSize);  // that of REST
+  Status GoToRestartOffset(uint64_t fileSize);
 
   VirtualFileSystem& files_;
   TransferRequest request_;
   FilePointer file_;
   std::optional<uint64_t> size_;
   uint64_t position_ = 0;
-  // The client resumes between CR and LF, where the file has only LF.
+  // Set if the client resumes between the CR and the LF of a line end. The file has only the LF.
   bool isInLineEnd_ = false;
 };
 
@@ -41,7 +41,7 @@ class Download final : public FileTransferBase {
  private:
   Status OpenFile() override;
 
-  VUnknownPointer<IBuffer> text_;  // as the file has it
+  VUnknownPointer<IBuffer> text_;  // the file's text, before its line ends are converted
 };
 
 class Upload final : public FileTransferBase {

@@ -24,7 +24,7 @@ void FtpDataProcessor::MoveData() {
   connection_->SetThrottle(throttle.Get());
   block_ = MakeObject<VBasicBuffer>(throttle ? kThrottledBlockSize : kBlockSize);
   if (transfer_->IsUpload()) return ReceiveNextBlock();
-  connection_->Read(*MakeObject<VBasicBuffer>(kDiscardSize));  // tells of the client's end
+  connection_->Read(*MakeObject<VBasicBuffer>(kDiscardSize));  // completes when the client closes
   SendNextBlock();
 }
 
@@ -58,20 +58,20 @@ void FtpDataProcessor::OnWritten(SocketStatus status, uint64_t bytes) {
   SendNextBlock();
 }
 
-// The last reply to a small file would come together with the first one, and there are clients that
-// then miss it and wait until they time out. So the client may close its side first.
+// For a small file, the last reply would come together with the first one. Some clients then miss
+// it and wait until they time out. So the client gets some time to close its side first.
 void FtpDataProcessor::EndDownload() {
   constexpr uint32_t kMillisecondsToClose = 100;
   isAllSent_ = true;
   ending_.SetMilliseconds(kMillisecondsToClose, [this] { EndTransfer(msg::FtpTransferComplete); });
-  connection_->Finish();
+  connection_->EndData();
 }
 
 // ---- Uploads. ----
 
 void FtpDataProcessor::ReceiveNextBlock() {
-  // Many clients hold back a small file, or the alert behind it, until what they sent before is
-  // acknowledged. The system would put that off for 40 ms.
+  // Many clients hold back a small file, or the close alert after it, until the server has
+  // acknowledged what they sent before. The system would delay that by 40 ms.
   connection_->AcknowledgeAtOnce();
   connection_->Read(*block_);
 }
@@ -82,11 +82,12 @@ void FtpDataProcessor::Store() {
   ReceiveNextBlock();
 }
 
-// A client that crashes ends its data connection, too, but then its control connection ends with
-// it. TLS's close alert comes only from a client that hasn't crashed.
+// A client closes the data connection at the end of a file. A crash of the client closes it, too,
+// but then the control connection ends as well, and no TLS close alert comes.
 void FtpDataProcessor::EndUpload() {
   if (connection_->HasCloseAlert()) return EndTransfer(msg::FtpTransferComplete);
-  // Most clients send the alert, so without it a crash is likely, and gets longer to show.
+  // Most clients send the alert over TLS. Without it a crash is likely, and the control connection
+  // gets more time to end.
   const uint32_t milliseconds = connection_->GetTlsSocket() ? 100 : 10;
   ending_.SetMilliseconds(milliseconds, [this] {
     if (!sink_.HasClientLeft()) return EndTransfer(msg::FtpTransferComplete);
@@ -105,7 +106,7 @@ void FtpDataProcessor::Close() {
   connector_.Reset();
 }
 
-// A failure of the server's own comes with its reason, such as a full disk.
+// The client is told the reason if the server has failed, as with a full disk.
 static VReportMessageParams DescribeEnd(uint32_t reply, const Status& status) {
   if (status || reply != msg::FtpTransferFailed) return VReportMessageParams(reply);
   return VReportMessageParams(IsTemporary(status) ? msg::FtpTransferInterrupted
@@ -113,7 +114,8 @@ static VReportMessageParams DescribeEnd(uint32_t reply, const Status& status) {
       .With(status.GetReport().GetSingleLineTextTrimmed());
 }
 
-// Every transfer ends here: its file, then the reply, then the connection.
+// Every transfer ends here: the file is closed, then the reply is sent, then the connection is
+// closed.
 void FtpDataProcessor::EndTransfer(uint32_t reply, Status status) {
   ending_.Cancel();
   isAllSent_ = false;
@@ -127,13 +129,13 @@ void FtpDataProcessor::EndTransfer(uint32_t reply, Status status) {
   const auto connection = std::exchange(connection_, {});
   block_.Release();
   if (!status) sink_.LogDataFailure(status.GetReport());
-  sink_.OnTransferComplete(DescribeEnd(reply, status));
+  sink_.OnTransferEnded(DescribeEnd(reply, status));
   listBytes_ = 0;
-  connector_.Reset();  // which knew the addresses for the log
+  connector_.Reset();  // not before: the reply's log record has the connection's addresses
 
   if (!connection) return;
-  // If the connection broke while the client still sends, it would tell of that, and not of the
-  // reason in the reply.
+  // If the connection were reset while the client still sends, the client would report that and not
+  // the reason in the reply.
   const bool mayBeSending = isUpload && reply == msg::FtpTransferFailed;
   if (reply == msg::FtpTransferComplete || mayBeSending) {
     connection->Leave();

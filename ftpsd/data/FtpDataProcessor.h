@@ -3,26 +3,26 @@
 #include "ftpsd/data/DataConnector.h"
 #include "ftpsd/data/Transfer.h"
 
-// The transfers of a session, one after the other. Each gets its connection from the DataConnector,
-// moves its data and closes its file; then the client gets the last reply. One block is on its way
-// at a time: the system's buffers keep the line full meanwhile.
+// Runs the transfers of a session, one after the other. Each gets its connection from the
+// DataConnector, moves its data and closes its file; then the client gets the last reply. One block
+// is on its way at a time: the system's buffers keep the connection busy meanwhile.
 //
-// An upload is whole when the client has closed the data connection, unless that is a sign that the
-// client has crashed.
+// An upload is complete when the client has closed the data connection, unless the control
+// connection has ended, too (see EndUpload).
 class FtpDataProcessor final : private DataConnection::Owner {
  public:
-  // All of them outlive it.
+  // The arguments must outlive it.
   FtpDataProcessor(IFtpDataProcessorSink& sink, DataConnector& connector, Activity& activity)
       : sink_(sink), connector_(connector), activity_(activity) {}
 
-  // The transfer is open, and the client has got the first reply.
+  // `transfer` must be open, and the client must have got the first reply.
   void Start(std::unique_ptr<Transfer> transfer);
   bool HasTransfer() const { return transfer_ != nullptr; }
-  void Abort();  // of a transfer, if there is one
-  void Close();  // the session ends
+  void Abort();  // ends the transfer, if there is one
+  void Close();  // to be called when the session ends
 
-  // Of the list that has just been sent. The bytes of a file stand in its own log record, and a sum
-  // over the log must not have them twice.
+  // Bytes of the directory listing just sent, for the log record of the last reply. 0 for files:
+  // they have a log record of their own, and a sum over the log must not have their bytes twice.
   uint64_t GetListBytes() const { return listBytes_; }
 
  private:
@@ -44,7 +44,7 @@ class FtpDataProcessor final : private DataConnection::Owner {
   std::unique_ptr<Transfer> transfer_;
   VUnknownPointer<DataConnection> connection_;  // null until the connector has it ready
   VUnknownPointer<IBuffer> block_;
-  bool isAllSent_ = false;  // and the client may close its side
-  Deadline ending_;         // between the end of the data and that of the transfer
+  bool isAllSent_ = false;  // of a download or listing; now the client may close the connection
+  Deadline ending_;         // runs between the end of the data and the end of the transfer
   uint64_t listBytes_ = 0;
 };

@@ -9,11 +9,11 @@ class IFtpDataProcessorSink {
   virtual void StartDataTls(Channel& channel) = 0;
   virtual void ReportTlsNegotiation(ISslSocket& socket) = 0;
   virtual VUnknownPointer<IWrapperSocket> CreateThrottle() = 0;  // null without a limit
-  virtual bool HasClientLeft() const = 0;  // it has ended its control connection, without QUIT
+  virtual bool HasClientLeft() const = 0;  // whether it has closed that connection without QUIT
   // A transfer, or a data connection that no transfer has used yet, went wrong.
   virtual void LogDataFailure(const VReportMessageParams& failure) = 0;
-  // The last reply to a transfer command. Its file is closed.
-  virtual void OnTransferComplete(const VReportMessageParams& reply) = 0;
+  // The transfer's file is closed. `reply` is the last reply to the client, also after a failure.
+  virtual void OnTransferEnded(const VReportMessageParams& reply) = 0;
 
  protected:
   ~IFtpDataProcessorSink() = default;

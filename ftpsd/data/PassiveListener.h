@@ -4,7 +4,7 @@
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "server/interfaces/IClientSession.h"
 
-// The port that a client is told by PASV or EPSV. It takes one connection.
+// Listens on the port that the reply to PASV or EPSV names, and accepts one connection.
 class PassiveListener final : public VUnknown<IListenSocketSink> {
  public:
   using Accepted = std::function<void(SocketStatus status, ISocket* socket, IInternetAddress* local,
@@ -12,8 +12,8 @@ class PassiveListener final : public VUnknown<IListenSocketSink> {
 
   explicit PassiveListener(Accepted accepted) : accepted_(std::move(accepted)) {}
 
-  // On the next free port of the configured range, or on any. The address that it listens on; null
-  // with the reason in `error`.
+  // Listens on the next free port of the configured range, or on any port if there is no range.
+  // Returns the address, or null with the reason in `error`.
   AddressPointer Open(const IClientSession& session, VReportMessageParams& error);
   void Close();
 

@@ -22,8 +22,8 @@ class ClientEncoding {
   // Puts `lineBreak` in place of line breaks, with which a file name could forge further lines.
   std::string EncodeLine(const VString& text, char lineBreak = '?') const;
 
-  // The reply with its CR LF. If there are `lines`, the reply has several («211-…»): they follow
-  // its text, and «211 End» follows them.
+  // Formats a reply with its CR LF. If there are `lines`, they follow the reply's text («211-…»),
+  // and «211 End» follows them.
   std::string FormatReply(const VReportMessageParams& reply,
                           const std::vector<VString>& lines = {}) const;
 

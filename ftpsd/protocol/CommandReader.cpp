@@ -25,7 +25,8 @@ std::optional<CommandLine> CommandReader::Read(std::string_view& input) {
   return {};
 }
 
-// IAC and the byte behind it; two IACs stand for one byte of that value.
+// Whether the byte belongs to a TELNET command, which is IAC and one more byte. But two IACs stand
+// for a byte of a name.
 bool CommandReader::IsTelnetCommand(char byte) {
   const bool isIac = byte == kIac;
   if (std::exchange(isAfterIac_, false)) return !isIac;
@@ -33,7 +34,7 @@ bool CommandReader::IsTelnetCommand(char byte) {
   return isIac;
 }
 
-// Most clients send that byte of a name as it is, and some double it.
+// Most clients send a byte of a name that has IAC's value once, and some send it twice.
 bool CommandReader::IsSecondIac(char byte) {
   const bool isIac = byte == kIac;
   return std::exchange(isAfterIac_, isIac && !isAfterIac_) && isIac;

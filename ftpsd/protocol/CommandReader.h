@@ -9,20 +9,20 @@
 struct CommandLine {
   VString verb;
   VString argument;
-  bool isTooLong = false;  // there is no text then
+  bool isTooLong = false;  // then `verb` and `argument` are empty
 
-  // Also a PASS that is mistyped, and so no command at all.
+  // Also true for a mistyped PASS: its password mustn't be logged either.
   bool MayHoldPassword() const;
 };
 
-// Finds the lines in what comes over a control connection, in whatever pieces. Only CR LF ends a
-// line; a CR of a name may come as CR NUL. Dropped are empty lines, and TELNET commands in front of
-// a line.
+// Splits the bytes of a control connection into lines. Only CR LF ends a line; a CR in a name may
+// come as CR NUL. Empty lines are dropped, and so are TELNET commands before a line.
 class CommandReader {
  public:
   static constexpr size_t kLongestLine = 32772;  // with its CR LF
 
-  // Takes bytes off `input` up to the end of the first line. Nothing when all were taken before.
+  // Takes bytes off `input` up to the end of a line, and returns the line. Returns nothing if
+  // `input` ends before the line does: the next call continues it.
   std::optional<CommandLine> Read(std::string_view& input);
 
  private:

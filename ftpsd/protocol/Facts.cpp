@@ -78,7 +78,7 @@ static std::string FormatType(SftpFileType type, const VString& name, bool isInL
   return "OS.unix=unknown";
 }
 
-// Empty for one that the file doesn't have.
+// Returns nothing for a fact that the file doesn't have.
 static std::string FormatValue(uint32_t which, uint32_t facts, const SftpAttrib& attributes,
                                const VString& name) {
   switch (which) {

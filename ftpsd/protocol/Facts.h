@@ -21,8 +21,8 @@ enum : uint32_t {
 };
 }  // namespace fact
 
-// The facts that the server shows, in this order. Clients should ignore the case of
-// their names, but PHP's programs don't: so they are written as by most servers.
+// The facts that the server shows, in this order. Clients should ignore the case of their names,
+// but PHP programs don't. So the names are written as most servers write them.
 struct FactInfo {
   uint32_t flag;
   const char* name;
@@ -35,7 +35,7 @@ std::string ListFactNames(uint32_t facts);  // «type;size;»
 
 inline constexpr uint32_t kAttributeVersion = 6;  // the SFTP version whose records have them all
 
-// Those of `facts` that the attributes have, a blank and the name.
+// Those of `facts` that `attributes` has, a blank and the name.
 VString FormatFactEntry(uint32_t facts, const SSH2::SftpAttrib& attributes, const VString& name);
 
 // «20240201030405», in UTC. Empty outside the years 1000 to 9999.
@@ -49,5 +49,5 @@ struct ParsedFacts {
   uint32_t mode = 0;
   VString path;
 };
-// Nothing unless the text is made of such facts, a blank and a path.
+// Returns nothing unless the text consists of facts that can be changed, a blank and a path.
 std::optional<ParsedFacts> ParseFacts(std::string_view text);

@@ -5,20 +5,20 @@
 #include <string>
 #include <string_view>
 
-// The words of the protocol. They are ASCII, whatever the session's locale thinks of letters.
+// Functions for the words of the protocol. They are ASCII, so the user's locale doesn't matter.
 
 bool IsWord(std::string_view text, std::string_view word);  // without regard to case
 bool BeginsWithWord(std::string_view text, std::string_view word);
 std::string ToUpper(std::string_view text);
 std::string_view SkipSpace(std::string_view text);
 
-// Takes the text before the first `separator` off `text`, and the separator too. Nothing, with
-// `text` as it was, when there is none.
+// Takes the text before the first `separator` off `text`, and the separator, too. If there is none,
+// returns nothing and leaves `text` as it is.
 std::optional<std::string_view> TakeUpTo(std::string_view& text, char separator);
-// The same, but all of it when there is none.
+// Like TakeUpTo, but takes all of `text` if it has no separator.
 std::string_view TakeField(std::string_view& text, char separator);
 
-// Digits alone.
+// Accepts only digits.
 std::optional<uint64_t> ParseDigits(std::string_view text, int base = 10);
-// White space and a plus sign may stand before them.
+// Accepts white space and a plus sign before the digits.
 std::optional<uint64_t> ParseNumber(std::string_view text);
