@@ -9,7 +9,7 @@ namespace {
 
 using Parameters = decltype(ContentDisposition::parameters);
 
-// Besides letters and digits.
+// The characters that may stand in a token, besides letters and digits.
 constexpr std::string_view kTokenMarks = "!#$%&'*+-.^_`|~";
 constexpr std::string_view kCharsetMarks = "!#$%&+-^_`{}~";
 constexpr std::string_view kValueMarks = "!#$&+-.^_`|~%";
@@ -41,7 +41,8 @@ class HttpHeaderTokenizer {
     return run;
   }
 
-  // Browsers send the backslashes of a name as they are: only that before a quote is an escape.
+  // A backslash is an escape only before a quote: browsers send other backslashes of a name as they
+  // are.
   std::optional<std::string> ReadUpTo(char quote) {
     std::string text;
     for (; !rest_.empty() && rest_.front() != quote; rest_.remove_prefix(1)) {
@@ -66,7 +67,8 @@ std::optional<std::string> ReadPlainValue(HttpHeaderTokenizer& tokens) {
   return std::string(token);
 }
 
-// «UTF-8'en'%E2%82%AC». Empty for one that has this form, but no meaning.
+// Reads «UTF-8'en'%E2%82%AC». Returns an empty text if the value has this form but can't be
+// decoded.
 std::optional<std::string> ReadExtendedValue(HttpHeaderTokenizer& tokens) {
   const std::string_view characterSet = tokens.ReadRun(kCharsetMarks);
   if (!tokens.Take('\'') || !tokens.ReadUpTo('\'')) return std::nullopt;

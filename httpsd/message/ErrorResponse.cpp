@@ -14,7 +14,6 @@ ErrorResponse::ErrorResponse(HttpStatus status, const IReportMessageParams& mess
                              std::string_view title, AfterError after)
     : status_(status), title_(title), text_(Str::ToUtf8(message.GetTextTrimmed())), after_(after) {}
 
-// As a quoted string.
 static std::string Quote(std::string_view text) {
   std::string quoted = "\"";
   for (const char ch : text) {
@@ -33,7 +32,7 @@ ErrorResponse ErrorResponse::AuthFailure(const IErrorResponseSink& sink, HttpSta
           : status.reason;
   ErrorResponse response(status, message, title, after);
 
-  // For Basic a browser would put its own dialog before the client's page.
+  // With "Basic", a browser would show its own dialog before the browser client's page.
   const std::string scheme = sink.AsksAsProgram() ? "Basic" : "Marvoss-Software-Tervox";
   const VUnicodeString realm = GetServerConfig()->HTTPSRealmName;
   response.AddHeader(Group::Response, "WWW-Authenticate",

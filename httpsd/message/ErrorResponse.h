@@ -5,17 +5,18 @@
 #include "httpsd/message/HttpPacket.h"
 #include "httpsd/message/IReportingSink.h"
 
-// The answer to a request that failed: a title and a message in XML, or for a browser the client's
-// page, which shows the log-in.
+// The answer to a request that failed: a title and a message in XML, or for a browser the browser
+// client's page, which shows the log-in form.
 class ErrorResponse {
  public:
-  // With the status that the message has, or with another.
+  // Without `status`, the answer has the one that LookupStatus gives for the message.
   ErrorResponse(const IReportMessageParams& message, std::string_view title,
                 AfterError after = AfterError::KeepOpen);
   ErrorResponse(HttpStatus status, const IReportMessageParams& message, std::string_view title,
                 AfterError after = AfterError::KeepOpen);
 
-  // With a challenge. The title is "Authorization Required" for 401, else the status's reason.
+  // Asks the client to log in. The title is "Authorization Required" for 401, else the status's
+  // reason.
   enum class Page { ForBrowsers, Never };
   static ErrorResponse AuthFailure(const IErrorResponseSink& sink, HttpStatus status,
                                    const IReportMessageParams& message,

@@ -12,9 +12,8 @@ static constexpr size_t kBodyRead = 256 * 1024;  // few calls for an upload, and
 static constexpr std::string_view kLineEnd = "\r\n";
 static constexpr char kChunkTitle[] = "Malformed Chunked Encoding";
 
-// Passwords pass through here.
 static VUnknownPointer<IBuffer> MakeStorage(size_t capacity) {
-  return MakeObject<VBasicBuffer>(capacity, true);
+  return MakeObject<VBasicBuffer>(capacity, /*secure=*/true);  // passwords pass through it
 }
 
 HttpData::HttpData(IReportingSink& owner, const HttpHeaders& headers)
@@ -33,7 +32,7 @@ std::string_view HttpData::GetUndecoded() const {
   return {GetStorage() + undecoded_, end_ - undecoded_};
 }
 
-// What is left moves to the front; that is little, for readers take what they can.
+// Moves the data that is left to the front. That is little, as readers take what they can.
 void HttpData::MakeRoom(size_t count) {
   const std::string_view body(GetStorage() + begin_, bodyEnd_ - begin_), rest = GetUndecoded();
   const size_t left = body.size() + rest.size();
@@ -81,7 +80,7 @@ void HttpData::Skip(size_t count) {
 
 std::optional<std::string> HttpData::ReadRequestLine() {
   const std::string_view input = Peek();
-  // Some clients end a body with an empty line that its length doesn't count.
+  // Some clients send an empty line after a body, which the body's length doesn't count.
   const size_t start = input.starts_with(kLineEnd) ? kLineEnd.size() : 0;
   const size_t end = input.find(kLineEnd, start);
   if (std::min(end, input.size()) > kLargestHead) {
@@ -123,7 +122,8 @@ bool HttpData::ChooseFraming() {
                   "Unsupported Transfer-Encoding");
   }
   if (const std::string* const length = headers_.Find("Content-Length")) {
-    // If there are two lengths, a proxy before this server might go by the other one.
+    // With both "Content-Length" and "Transfer-Encoding", a proxy might find another end of the
+    // body, and let through a request that is hidden in it.
     const auto number = Str::ToNumber(*length);
     if (!number || coding) {
       return Refuse(MakeMessage(msg::ContentLengthInvalid, *length), kMalformedTitle);
@@ -141,7 +141,7 @@ void HttpData::Decode() {
   }
 }
 
-// False when there is nothing to do until more has come.
+// Returns false if there is nothing to do until more data has come.
 bool HttpData::DecodeNext() {
   const std::string_view input = GetUndecoded();
   switch (state_) {
@@ -169,7 +169,7 @@ bool HttpData::DecodeNext() {
   }
 }
 
-// Only a chunk that follows one which is still there has to move.
+// The bytes needn't move, unless they follow a chunk that no reader has taken yet.
 void HttpData::TakeBodyBytes() {
   const size_t count = std::min<uint64_t>(missing_, end_ - undecoded_);
   if (begin_ == bodyEnd_) begin_ = bodyEnd_ = undecoded_;
@@ -235,7 +235,7 @@ void HttpData::Reset() {
   Wipe();
 }
 
-// All but what belongs to the next request. The connection may stay open for long.
+// Wipes all data but that of the next request, as the connection may stay open for long.
 void HttpData::Wipe() {
   explicit_bzero(GetStorage(), undecoded_);
   explicit_bzero(GetStorage() + end_, dirtyEnd_ - end_);

@@ -3,9 +3,9 @@
 #include "Library/VUtils/objects/IBuffer.h"
 #include "httpsd/message/HttpHeaders.h"
 
-// What a connection has received and no reader has taken yet, and the framing of the present
-// request's body. The socket reads right into it, and readers see the bytes where they lie, in one
-// piece.
+// Holds the data that a connection has received and no reader has taken, and finds the end of the
+// present request's body. The socket reads right into it, and readers see the bytes where they lie,
+// in one piece.
 //
 // For each request: ReadRequestLine, headers.Read on Peek, PrepareBody, the request's handler,
 // DiscardBody, Reset.
@@ -14,40 +14,43 @@ class HttpData {
   HttpData(IReportingSink& owner, const HttpHeaders& headers);
 
   // ---- From the socket. ----
-  // Room for the next read, of which there is one at a time. Views from Peek end here.
+  // Returns room for the next read, of which there is one at a time. Ends the views that Peek gave.
   VUnknownPointer<IBuffer> GetReadBuffer();
-  void AddRead(size_t count);  // so many bytes have come into it
+  void AddRead(size_t count);  // to be called when `count` bytes were read into that room
   size_t GetBufferedCount() const { return bodyEnd_ - begin_ + end_ - undecoded_; }
 
   // ---- To readers. ----
-  // Before PrepareBody all that is there; then the body's bytes alone, out of their chunks.
+  // Before PrepareBody, shows all data that is there; after it, only data of the body, without the
+  // marks of chunks.
   std::string_view Peek() const;
   void Skip(size_t count);
   bool HasData() const { return !Peek().empty(); }
   IUnknown* GetHolder() const { return storage_.Get(); }  // keeps what Peek shows allocated
-  // Nothing until the line is whole. One that is too long is refused, and the connection closes.
+  // Returns nothing until the whole line is there. If it is too long, the client gets an error and
+  // the connection closes.
   std::optional<std::string> ReadRequestLine();
 
   // ---- The body. ----
-  // False: the client has the refusal. The connection closes unless the body can still be
-  // discarded.
+  // To be called when the headers are complete. Returns false if the body is refused. Then the
+  // client has got an error, and the connection closes unless the body can still be discarded.
   bool PrepareBody();
   bool HasBody() const;
   bool IsBodyReceived() const;  // all of it; Peek shows what is left
   bool IsBodyConsumed() const { return IsBodyReceived() && !HasData(); }
-  // Takes the whole body once it is there. One above kLargestText is refused with 413, and the
-  // connection closes.
+  // Takes the body once all of it is there. If it is larger than kLargestText, the client gets 413
+  // and the connection closes.
   std::optional<std::string> ReadBody();
 
-  // The client holds the body back until it gets a 100.
+  // Whether the client holds the body back until it gets a 100.
   bool IsContinueAwaited() const { return isContinueAwaited_ && !IsBodyReceived(); }
   void SetContinueSent() { isContinueAwaited_ = false; }
-  // After a final answer nobody knows where the next request begins, and the connection must close:
-  // a body that was held back may come or not, and one in broken chunks has no end.
+  // Whether the connection must close after the answer, because the server can't know where the
+  // next request begins: a body that was held back may come or not, and one in broken chunks has no
+  // end.
   bool IsNextRequestInDoubt() const { return IsContinueAwaited() || state_ == State::Malformed; }
 
-  bool IsMuchMissing() const;  // of a body whose length is known
-  bool DiscardBody();          // what is there of it; true when that was its end
+  bool IsMuchMissing() const;  // whether too much is to come to read and discard it (16 MiB)
+  bool DiscardBody();  // drops what is there of the body; returns whether all of it had come
   void Reset();
 
  private:
@@ -68,13 +71,14 @@ class HttpData {
   const HttpHeaders& headers_;
   HttpHeaders trailer_;
 
-  // The body that is ready lies from begin_ to bodyEnd_, what follows it from undecoded_ to end_.
+  // Decoded data of the body lies from begin_ to bodyEnd_, and data that isn't decoded yet from
+  // undecoded_ to end_.
   VUnknownPointer<IBuffer> storage_;
   size_t begin_ = 0, bodyEnd_ = 0, undecoded_ = 0, end_ = 0;
   size_t dirtyEnd_ = 0;  // nothing has been written beyond it since the last Wipe
 
   State state_ = State::Head;
-  uint64_t missing_ = 0;  // of a counted body, or of the present chunk
+  uint64_t missing_ = 0;  // bytes to come of a body with a length, or of the present chunk
   bool hasBody_ = false;
   bool isContinueAwaited_ = false;
 };

@@ -149,10 +149,10 @@ bool HttpHeaders::AsksAsProgram(std::string_view query) const {
   if (Find("Sec-Fetch-Mode")) {
     return Has("Sec-Fetch-Mode", "no-cors") && Has("Sec-Fetch-Dest", "empty");
   }
-  return !Find("Upgrade-Insecure-Requests") && !Find("Origin");  // browsers' marks without TLS
+  return !Find("Upgrade-Insecure-Requests") && !Find("Origin");  // what browsers send without TLS
 }
 
-// "Host" and "Origin" don't tell: a proxy may have changed the first.
+// Comparing "Host" with "Origin" wouldn't do: a proxy may have changed "Host".
 bool HttpHeaders::IsFromOtherSite() const {
   return Has("Sec-Fetch-Site", "same-site") || Has("Sec-Fetch-Site", "cross-site");
 }
@@ -201,9 +201,9 @@ std::map<std::string, std::string> HttpHeaders::GetCookies() const {
   return cookies;
 }
 
-// A neighbouring host below the same domain can give browsers a cookie for this one, too, and so
-// put the user into somebody else's log-in. With this prefix they take it from the host itself
-// alone, and only by TLS. Other clients know the token by its plain name.
+// Browsers accept a cookie with the prefix "__Host-" only from this host itself, and only over TLS.
+// Without it, a neighbouring host below the same domain could set the cookie, too, and so put the
+// user into somebody else's log-in. Other clients know the token by its plain name.
 std::string HttpHeaders::GetTokenCookieName() const {
   static const std::string kPlain = "marvoss-auth-token", kOfHost = "__Host-" + kPlain;
   const bool isOfHost = (IsBrowser() && IsSecure()) || GetCookies().contains(kOfHost);

@@ -10,5 +10,5 @@ namespace msg {
 
 extern const MessageList kHttpMessages;
 
-// Above the answer to a request that can't be read.
+// The title of the answer to a request that can't be read.
 inline constexpr char kMalformedTitle[] = "Malformed Protocol Request";

@@ -13,29 +13,28 @@ class IReportingSink;
 
 std::string BuildSetCookieValue(std::string_view name, std::string_view value, bool secure);
 
-// The head of a response, and a body that goes out with it. It begins with the date and with the
-// security policy that every response carries. Fields are written group by group, each in the order
-// of the names.
+// The head of a response, and a body that goes out with it. The constructor adds the date and the
+// security headers, which every response has. Headers are sent group by group, each sorted by name.
 class HttpPacket {
  public:
-  // `allowInline` lets a page have styles of its own.
+  // `allowInline` permits styles within the page.
   HttpPacket(HttpStatus status, bool secure, bool allowInline = false);
 
   enum class Group { General, Response, Entity };
   void AddHeader(Group group, std::string_view name, std::string value);
-  void SetHeader(Group group, std::string_view name, std::string value);  // in place of any before
+  void SetHeader(Group group, std::string_view name, std::string value);  // replaces earlier ones
 
   void SetConnectionClose();
   void SetContentLength(uint64_t length);
   void SetContentRange(uint64_t first, uint64_t last, uint64_t total);
   void SetContentType(std::string_view type);
   void SetLastModified(int64_t time);
-  void SetEntityTag(std::string tag);  // unless it is empty
-  // With its length. The answer to HEAD has the length alone.
+  void SetEntityTag(std::string tag);  // does nothing if `tag` is empty
+  // Also sets the length. Without `writeBody`, as for HEAD, sets only that.
   void SetContent(std::string body, bool writeBody = true);
 
   HttpStatus GetStatus() const { return status_; }
-  // `room` is left after the bytes.
+  // The buffer has `room` for more bytes after the response.
   VUnknownPointer<IBuffer> ToBuffer(size_t room = 0) const;
   void Trace(IReportingSink& sink) const;
 

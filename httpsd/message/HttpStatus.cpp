@@ -82,7 +82,7 @@ static constexpr struct {
     {msg::ExpectUnsupported, {417, "Expectation Failed"}},
     {msg::HttpMethodUnsupported, kNotImplemented},
     {msg::TransferEncodingUnsupported, kNotImplemented},
-    {msg::CopyBetweenServers, kNotImplemented},  // some clients repeat what had a 500 or 502
+    {msg::CopyBetweenServers, kNotImplemented},  // some clients try again after a 500 or 502
     {msg::MoveNeedsCopy, {502, "Bad Gateway"}},
     {msg::HttpServiceUnavailable, kUnavailable},
     {msg::LoginsDisabled, kUnavailable},

@@ -25,13 +25,13 @@ inline constexpr HttpStatus kForbidden = {403, "Forbidden"};
 inline constexpr HttpStatus kNotFound = {404, "Not Found"};
 inline constexpr HttpStatus kPreconditionFailed = {412, "Precondition Failed"};
 inline constexpr HttpStatus kFailedDependency = {424, "Failed Dependency"};
-// The suite's own.
+// These have no standard meaning.
 inline constexpr HttpStatus kLoginTimeout = {440, "Login Time-out"};
 inline constexpr HttpStatus kAddressChanged = {452, "IP Address Changed"};
 inline constexpr HttpStatus kTervoxError = {550, "Tervox Error"};
 }  // namespace http_status
 
-// What a client is told of a message or an errno; 500 for those that have no status of their own.
+// The status for a message or an errno; 500 if it has none of its own.
 HttpStatus LookupStatus(uint32_t messageId);
 
 std::string FormatStatusLine(HttpStatus status);  // «HTTP/1.1 200 OK»

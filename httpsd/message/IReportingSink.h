@@ -14,10 +14,10 @@ namespace topic {
 inline constexpr int32_t kHttps = kFiles;  // requests are logged with the files
 }
 
-// What becomes of the connection after an error was answered.
+// Whether the connection stays open after an error.
 enum class AfterError { KeepOpen, Close };
 
-// For MakeMessage. Narrow text is a client's bytes, and another message is inserted as one line.
+// Used by MakeMessage. Narrow text is bytes from a client; another message is inserted as one line.
 void AddHttpInsert(VReportMessageParams& message, std::string_view bytes);
 void AddHttpInsert(VReportMessageParams& message, std::wstring_view text);
 void AddHttpInsert(VReportMessageParams& message, const IReportMessageParams& other);
@@ -31,7 +31,7 @@ VReportMessageParams MakeMessage(uint32_t id, const Inserts&... inserts) {
 // What an error page needs to know of the request that it answers.
 class IErrorResponseSink {
  public:
-  virtual bool IsBodyAllowed() const = 0;  // not for HEAD
+  virtual bool IsBodyAllowed() const = 0;  // false for HEAD
   virtual bool IsSecure() const = 0;
   // See HttpHeaders.
   virtual bool IsBrowser() const = 0;
@@ -50,10 +50,10 @@ class IReportingSink : public IErrorResponseSink {
   virtual int GetDebugLevel() const = 0;
   virtual bool IsLogged(int32_t) const { return true; }  // whether any log takes the topic
   virtual void LogReport(const IReportMessageParams& message, int32_t topic) = 0;
-  // Answers the request and ends it, unless it has its answer already.
+  // Answers the request and ends it. Does nothing if the request has got its answer already.
   virtual void SendErrorResponse(const ErrorResponse& response) = 0;
 
-  // A message whose first insert is the session's number.
+  // Logs a message whose first insert is the session's number.
   template <class... Inserts>
   void Log(int32_t topic, uint32_t id, const Inserts&... inserts) {
     if (!IsLogged(topic)) return;
@@ -65,7 +65,7 @@ class IReportingSink : public IErrorResponseSink {
   void LogAndSendError(const IReportMessageParams& message, std::string_view title,
                        AfterError after = AfterError::KeepOpen);
 
-  // From debug level 5, without credentials.
+  // Headers are traced from debug level 5 on, without credentials.
   bool TracesHeaders() const { return GetDebugLevel() >= 5; }
   void TraceHeader(const char* direction, std::string_view name, std::string_view value);
 
@@ -76,5 +76,5 @@ class IReportingSink : public IErrorResponseSink {
   std::string GetSessionText() const;
 };
 
-// «Basic XXXXXXXX»: the scheme of an "Authorization" value, and nothing of the rest.
+// Returns «Basic XXXXXXXX» for an "Authorization" value: only its scheme is shown.
 std::string MaskCredentials(std::string_view value);

@@ -6,7 +6,8 @@
 #include <string_view>
 #include <vector>
 
-// The words of HTTP are ASCII, whatever the locale. Views point into the text that was given.
+// Functions for the words of HTTP. They are ASCII, so the locale doesn't matter. Views that the
+// functions return point into the text that was given.
 
 namespace Str {
 
@@ -21,21 +22,21 @@ struct less_NoCase {
 inline constexpr std::string_view kWhiteSpace = " \t\r\n\v\f";
 std::string_view Trim(std::string_view text);
 
-// Empty pieces are kept; an empty text has none.
+// Empty pieces are kept, but an empty text gives no pieces.
 std::vector<std::string_view> Split(std::string_view text, char separator);
 
-// At the first separator. Without one, all is `before`.
+// Cuts the text at the first separator. Without one, all of it is `before`.
 struct Halves {
   std::string_view before;
   std::optional<std::string_view> after;
 };
 Halves Cut(std::string_view text, char separator);
 
-// Digits alone, with white space around them at most: no sign and no "0x", which a proxy before
-// this server may read as another number.
+// Accepts only digits with white space around them. A proxy before this server may read a number
+// with a sign or "0x" as another one.
 std::optional<uint64_t> ToNumber(std::string_view text, int base = 10);
 
-// For messages: UTF-8, and a byte that isn't as the character of its value.
+// For messages. A byte that isn't UTF-8 becomes the character of its value, as in Latin-1.
 std::wstring ToText(std::string_view bytes);
 std::string ToUtf8(std::wstring_view text);
 

@@ -9,9 +9,9 @@
 
 // «Sun, 06 Nov 1994 08:49:37 GMT», in English whatever the locale.
 std::string FormatHttpDate(int64_t time);
-// The same form; the weekday may be missing, the month written out, and case doesn't matter. Also
-// the older «Sunday, 06-Nov-94 08:49:37 GMT» and «Sun Nov  6 08:49:37 1994».
+// Reads this form, also without the weekday, with the whole name of the month, and in any case.
+// Also reads the older forms «Sunday, 06-Nov-94 08:49:37 GMT» and «Sun Nov  6 08:49:37 1994».
 std::optional<int64_t> ParseHttpDate(std::string_view text);
 
-// By a pattern of strftime.
+// `pattern` is one of strftime.
 std::string FormatUtcTime(int64_t time, const char* pattern);

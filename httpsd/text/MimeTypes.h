@@ -4,5 +4,5 @@
 
 inline constexpr std::string_view kUnknownMimeType = "application/octet-stream";
 
-// By the extension. Only what the browser client is made of has a type of its own.
+// Goes by the extension. Only types that the browser client's own files have are known.
 std::string_view GetMimeTypeForPath(std::string_view path);

@@ -6,7 +6,7 @@
 #include "Library/VUtils/system/Paths.h"
 #include "httpsd/text/AsciiText.h"
 
-// All bits are set for another character.
+// Returns 0xFF if the character isn't a hexadecimal digit.
 static unsigned GetDigitValue(char digit) {
   unsigned value = 0xFF;
   std::from_chars(&digit, &digit + 1, value, 16);

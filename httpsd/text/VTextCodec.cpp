@@ -21,7 +21,7 @@ static std::optional<std::string> Convert(const char* from, const char* to, std:
 }
 
 std::optional<VTextCodec> VTextCodec::Create(std::string_view characterSet) {
-  // The name under which Korean systems send it.
+  // Korean systems send the older name of this character set.
   VTextCodec codec(characterSet == "KS_C_5601-1987" ? "EUC-KR" : characterSet);
   if (characterSet.empty() || !codec.Encode("")) return std::nullopt;
   return codec;

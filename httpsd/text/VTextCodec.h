@@ -7,10 +7,10 @@
 // Converts between UTF-8 and a character set that a client names.
 class VTextCodec {
  public:
-  // Nothing for a set that the system doesn't know.
+  // Returns nothing if the system doesn't know the character set.
   static std::optional<VTextCodec> Create(std::string_view characterSet);
 
-  // Nothing unless all of the text converts.
+  // These return nothing unless all of the text can be converted.
   std::optional<std::string> Decode(std::string_view bytes) const;  // to UTF-8
   std::optional<std::string> Encode(std::string_view utf8) const;
 

@@ -38,7 +38,7 @@ class TreeReader {
     return node;
   }
 
-  bool AllHadNamespaces() const { return !lacksNamespace_; }  // those with a prefix
+  bool HadAllPrefixesDeclared() const { return !lacksNamespace_; }
 
  private:
   void Name(XmlNode& node, std::string_view name) {
@@ -70,5 +70,5 @@ bool XmlDocument::Load(std::string source) {
   }
   TreeReader reader;
   if (const auto* root = parsed->first_node()) root_ = reader.Read(*root);
-  return reader.AllHadNamespaces();
+  return reader.HadAllPrefixesDeclared();
 }

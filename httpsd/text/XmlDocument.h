@@ -8,8 +8,8 @@
 // An element of a document that was read, or a text between elements, which has no name.
 struct XmlNode {
   std::string_view prefix, localName;
-  std::optional<std::string_view> uri;  // of its namespace; none where none is declared
-  std::string_view text;                // the first one in it
+  std::optional<std::string_view> uri;  // of the namespace, if one is declared
+  std::string_view text;                // the first text in the element
   std::vector<XmlNode> children;
 
   // The namespace, and the local name right after it: «DAV:propfind».
@@ -25,7 +25,7 @@ class XmlDocument {
   XmlDocument(const XmlDocument&) = delete;
   XmlDocument& operator=(const XmlDocument&) = delete;
 
-  // False for what is no XML, has a prefix without a namespace, or has too many tags.
+  // Returns false if the source isn't XML, has a prefix without a namespace, or has too many tags.
   bool Load(std::string source);
   const XmlNode* GetRootElement() const { return root_ ? &*root_ : nullptr; }
 

@@ -11,7 +11,7 @@ bool IsAllowedInXml(wchar_t ch) {
          static_cast<uint32_t>(ch) <= kLastCodePoint;
 }
 
-// The first ones of these entities, for the characters that are special.
+// Replaces the characters of `special`, which are the first ones of "&<>\"'", by their entities.
 static std::string Escape(std::string_view text, std::wstring_view special) {
   static constexpr const char* kEntities[] = {"&amp;", "&lt;", "&gt;", "&quot;", "&apos;"};
   const auto isPlain = [](unsigned char ch) {
@@ -26,7 +26,7 @@ static std::string Escape(std::string_view text, std::wstring_view special) {
     if (!IsAllowedInXml(ch)) ch = L'\uFFFD';
     if (const size_t which = special.find(ch); which != special.npos) {
       escaped += kEntities[which];
-    } else if (ch < ' ') {  // which a reader might take for a blank
+    } else if (ch < ' ') {  // XML parsers may turn a tab or line break into a blank
       escaped += "&#" + std::to_string(static_cast<int>(ch)) + ";";
     } else if (ch < 0x80) {
       escaped += static_cast<char>(ch);

@@ -6,9 +6,10 @@
 #include <vector>
 
 bool IsAllowedInXml(wchar_t ch);
-// UTF-8 for XML: & < > " ' as entities, and U+FFFD for whatever XML can't hold.
+// Writes & < > " ' as entities, and U+FFFD for characters that XML can't hold.
 std::string EscapeXml(std::string_view text);
-// For HTML, within double quotes: some clients read no entity for the apostrophe.
+// For HTML text, and for attributes in double quotes. Leaves the apostrophe, since some clients
+// don't know its entity.
 std::string EscapeHtml(std::string_view text);
 
 // Writes a document from its first element to its last, in one line.
@@ -17,16 +18,17 @@ class XmlWriter {
   void AddDeclaration();
 
   void Open(std::string_view name);
-  // Right after Open. The default namespace has no prefix.
+  // To be called right after Open. The default namespace has an empty prefix.
   void AddAttribute(std::string_view name, std::string_view value);
   void AddNamespace(std::string_view prefix, std::string_view uri);
   void Close();
   void AddElement(std::string_view name, std::string_view text = {});
-  void AddWritten(std::string_view elements);  // whole ones, by another writer
+  void AddWritten(std::string_view elements);  // complete elements from another writer
 
   void CloseAll();
 
-  // What has not been taken before. From its beginning at most `count` bytes.
+  // These work on the text that hasn't been taken yet. With `count`, at most so many bytes are
+  // taken.
   size_t GetWrittenLength() const { return document_.size(); }
   std::string TakeWritten() { return std::exchange(document_, {}); }
   std::string TakeWritten(size_t count);
@@ -40,8 +42,8 @@ class XmlWriter {
   bool isInTag_ = false;
 };
 
-// What the browser client and error pages get: named values under one root element.
+// The form of answers to the browser client, and of errors: named values under one root element.
 using XmlValue = std::pair<std::string_view, std::string>;
 std::string MakeXmlResponseBody(const std::vector<XmlValue>& values);
-// With the encoding: without it some libraries take texts for Latin-1.
+// Names the encoding, because some libraries take texts for Latin-1 without it.
 inline constexpr char kXmlContentType[] = "text/xml; charset=utf-8";
