@@ -3,7 +3,7 @@
 #include "httpsd/forms/PostAction.h"
 #include "httpsd/methods/MoveProcessor.h"
 
-// An action that has a WebDAV method do its work, on the field "path", and give the answer.
+// An action that a WebDAV method carries out and answers. The field "path" names the file.
 class FileAction : public PostAction {
  public:
   void End() override;
@@ -33,7 +33,7 @@ class DeleteAction final : public FileAction {
   explicit DeleteAction(const FormRequest& request);
 };
 
-// To "new_name" in the same directory. It replaces nothing.
+// Renames to the field "new_name", in the same directory. Never replaces another file.
 class RenameAction final : public FileAction {
  public:
   explicit RenameAction(const FormRequest& request);

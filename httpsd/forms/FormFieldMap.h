@@ -4,8 +4,8 @@
 
 #include "httpsd/text/AsciiText.h"
 
-// The fields of a url-encoded body. Names match in any case, and the last of each counts. Values
-// are decoded and may hold NUL. They are wiped in the end: one may be a password.
+// The fields of a url-encoded body. Names match in any case; if one is repeated, its last value
+// counts. Values are decoded and may hold NUL. The destructor wipes them: one may be a password.
 class FormFieldMap {
  public:
   explicit FormFieldMap(std::string body);

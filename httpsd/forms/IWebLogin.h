@@ -8,11 +8,12 @@
 // The log-in of a connection, as the browser client's actions see it.
 class IWebLogin {
  public:
-  virtual bool IsRequestLoggedOn() const = 0;  // it presents the connection's log-in
-  // As ValidateAuthorization, but the client gets no answer if it is a browser without credentials,
-  // or if its token is refused.
+  // Whether the request presents the log-in of the connection.
+  virtual bool IsRequestLoggedOn() const = 0;
+  // Like ValidateAuthorization, but sends no error if a browser has no credentials, or if the
+  // client's token is refused.
   virtual void ValidateQuietly(std::function<void(bool)> done) = 0;
-  // The password is UTF-8. False: the client has the refusal.
+  // `password` is UTF-8. `done` gets false if the log-in has failed and the client has been told.
   virtual void Login(const std::string& userName, const VString& password,
                      std::function<void(bool)> done) = 0;
   virtual void Logout() = 0;  // also ends the token that the request brought

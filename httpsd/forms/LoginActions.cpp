@@ -31,7 +31,7 @@ void LoginAction::ProcessData(HttpData&) {
   const std::string* const password = RequireField(fields_, "password", msg::FormPasswordMissing);
   if (!password) return;
 
-  // Both end at a NUL, as they do for PAM.
+  // Name and password end at a NUL, as they do for PAM.
   login_.Login(name->c_str(), VString(password->c_str(), StringMode::Secure),
                [self = VUnknownPointer<LoginAction>::Retain(this)](bool isLoggedIn) {
                  if (isLoggedIn) self->OnLoggedIn();

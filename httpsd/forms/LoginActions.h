@@ -3,7 +3,7 @@
 #include "httpsd/forms/PostAction.h"
 #include "httpsd/text/XmlWriter.h"
 
-// The actions with which the browser client manages its log-in. Anybody may ask for them.
+// The actions with which the browser client logs in and out. They need no log-in themselves.
 class WebLoginAction : public PostAction {
  protected:
   WebLoginAction(const FormRequest& request, const char* name)
@@ -17,9 +17,11 @@ class WebLoginAction : public PostAction {
   IWebLogin& login_;
 };
 
-// With the fields "username" and "password". Only the cookie has the token. A client that sends the
-// password with each request gets no cookie: some would send only that on their next connection,
-// and warn of a server that doesn't ask for the password.
+// Logs in with the fields "username" and "password". The client gets the token only as a cookie.
+//
+// Clients that send the password with each request don't use this, and get no cookie. Some would
+// send only the cookie on their next connection, and warn of a server that doesn't ask for the
+// password.
 class LoginAction final : public WebLoginAction {
  public:
   explicit LoginAction(const FormRequest& request)
@@ -33,7 +35,7 @@ class LoginAction final : public WebLoginAction {
   const FormFieldMap& fields_;
 };
 
-// Takes the cookie away and closes the connection, also if nobody was logged in.
+// Deletes the cookie and closes the connection, also if nobody was logged in.
 class LogoutAction final : public WebLoginAction {
  public:
   explicit LogoutAction(const FormRequest& request) : WebLoginAction(request, "logout") {}

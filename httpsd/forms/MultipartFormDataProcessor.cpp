@@ -9,7 +9,7 @@
 using Kind = MultipartFormDataProcessor::Step::Kind;
 
 static constexpr std::string_view kLineEnd = "\r\n", kDashes = "--";
-// Blanks may follow a delimiter, and are held until their line ends.
+// Limits the blanks after a delimiter, which are buffered until the line ends.
 static constexpr size_t kLongestPadding = 1024;
 
 MultipartFormDataProcessor::MultipartFormDataProcessor(IReportingSink& sink,
@@ -71,7 +71,7 @@ MultipartFormDataProcessor::Outcome MultipartFormDataProcessor::ReadToDelimiter(
   return isContent ? Outcome(Step{Kind::PartEnds}) : Outcome();
 }
 
-// Where it begins, or may begin once more has come; else the end.
+// Returns where the delimiter begins, or may begin once more has come, or else the size of `bytes`.
 size_t MultipartFormDataProcessor::FindDelimiter(std::string_view bytes) const {
   if (bytes.size() >= delimiter_.size()) {
     const void* found = memmem(bytes.data(), bytes.size(), delimiter_.data(), delimiter_.size());
@@ -82,7 +82,8 @@ size_t MultipartFormDataProcessor::FindDelimiter(std::string_view bytes) const {
   return start;
 }
 
-// "--" after the last delimiter, any blanks, and a line end, which the last one may do without.
+// After a delimiter come "--" if it is the last one, then any blanks, then a line end. At the end
+// of the body, that line end may be missing.
 MultipartFormDataProcessor::Outcome MultipartFormDataProcessor::ReadDelimiterTail(HttpData& data) {
   const std::string_view bytes = data.Peek();
   if (bytes == kDashes.substr(0, 1)) return WaitForMore(data);

@@ -10,7 +10,7 @@ class MultipartFormDataProcessor {
 
   struct Step {
     enum class Kind {
-      Wait,  // for more of the body; a malformed one has been refused
+      Wait,  // more of the body must come first, or a malformed body has been refused
       PartBegins,
       Content,
       PartEnds,
@@ -21,13 +21,13 @@ class MultipartFormDataProcessor {
   };
   Step Next(HttpData& data);
 
-  // From the beginning of a part to its end.
+  // Valid from PartBegins to PartEnds.
   const std::string& GetPartName() const { return partName_; }
   const HttpHeaders& GetPartHeaders() const { return headers_; }
 
  private:
   enum class State { Start, Preamble, DelimiterTail, Headers, Content, Epilogue, Malformed };
-  using Outcome = std::optional<Step>;  // nothing: the state has changed, and the next one decides
+  using Outcome = std::optional<Step>;  // nothing: Next continues in the new state
 
   Outcome ReadStart(HttpData& data);
   Outcome ReadToDelimiter(HttpData& data);
@@ -38,7 +38,7 @@ class MultipartFormDataProcessor {
   Step ReportMalformed(uint32_t cause);
 
   IReportingSink& sink_;
-  const std::string delimiter_;  // with the line end before it, which is no content
+  const std::string delimiter_;  // with the line end before it, which isn't part of the content
   State state_ = State::Start;
   HttpHeaders headers_;
   std::string partName_;

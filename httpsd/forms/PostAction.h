@@ -5,14 +5,14 @@
 #include "httpsd/message/HttpMessages.h"
 #include "httpsd/methods/RequestProcessor.h"
 
-// What an action of a url-encoded form is made of. All of it outlives the action.
+// What the actions of url-encoded forms use. All of it must outlive the action.
 struct FormRequest {
   IRequestProcessorSink& sink;
   IWebLogin& login;
   const FormFieldMap& fields;
 };
 
-// What the browser client asks for with a POST. It answers the request by itself.
+// An action that the browser client requests with a POST. It answers the request itself.
 class PostAction : public RequestProcessor {
  protected:
   PostAction(IRequestProcessorSink& sink, const char* name) : RequestProcessor(sink), name_(name) {}
@@ -21,7 +21,7 @@ class PostAction : public RequestProcessor {
     sink_.LogAndSendError(MakeMessage(msg::PostActionMalformed, name_, cause), kMalformedTitle);
   }
 
-  // Null: the client has got the message.
+  // If the field is missing, sends the message `missing` to the client and returns null.
   const std::string* RequireField(const FormFieldMap& fields, std::string_view name,
                                   uint32_t missing) {
     const std::string* const value = fields.Find(name);

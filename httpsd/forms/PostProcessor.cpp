@@ -26,8 +26,8 @@ void PostProcessor::End() {
   RequestProcessor::End();
 }
 
-// A browser sends the user's cookie along with the form of any page on a neighbouring host, or on
-// another port of this one.
+// Forms from pages of other sites are refused: if a page lies on a neighbouring host, or on another
+// port of this one, browsers send the user's cookie along with its form.
 void PostProcessor::ProcessData(HttpData& data) {
   if (sink_.GetRequestHeaders().IsFromOtherSite()) {
     return sink_.LogAndSendError(MakeMessage(msg::PostFromOtherSite), "Forbidden");

@@ -12,7 +12,7 @@
 
 static constexpr char kNotCreatedTitle[] = "The resource you requested could not be created.";
 
-// The file system would read the name up to the NUL, and take it for another one.
+// The file system would read a name only up to the NUL, and so use another file.
 static bool HasNul(std::string_view name) {
   return name.find('\0') != name.npos;
 }
@@ -83,7 +83,7 @@ void UploadAction::EndPart() {
 
 // ---- The file. ----
 
-// A further part with the same name continues it.
+// A further part with the same file name continues the file.
 void UploadAction::BeginFile() {
   const std::optional<std::string> name = GetFileName();
   if (!name) return;
@@ -99,7 +99,7 @@ void UploadAction::BeginFile() {
   Fail(msg::UploadOpenFailed, status.GetReport(), kNotCreatedTitle);
 }
 
-// Without a name the request has been answered.
+// Returns nothing if the name is missing or malformed. Then the client has got an error.
 std::optional<std::string> UploadAction::GetFileName() {
   auto name = parser_.GetPartHeaders().GetContentDispositionParameter("filename");
   // Some clients send the whole path that the file has on their side.
@@ -143,7 +143,7 @@ Status UploadAction::MakeTargetDirectory() {
     missing.push_back(path);
   }
   for (; !missing.empty(); missing.pop_back()) {
-    // Another upload may have made it meanwhile.
+    // Another upload may have created the folder meanwhile.
     const Status status =
         file_calls::CreateDirectory(GetFiles(), missing.back(), SSH2::SftpAttrib(6));
     if (!status && status.GetId() != EEXIST) return status;

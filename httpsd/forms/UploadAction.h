@@ -4,8 +4,9 @@
 #include "httpsd/forms/PostAction.h"
 #include "httpsd/methods/ContentRange.h"
 
-// One file, from the part "upload" into the folder that a part "targetdirectory" before it names.
-// Missing folders are made. With "Content-Range" the request carries one piece of the file.
+// Stores one file: the content of the part "upload", in the folder that an earlier part
+// "targetdirectory" names. Missing folders are created. With "Content-Range", the request carries
+// one piece of the file.
 class UploadAction final : public PostAction {
  public:
   UploadAction(IRequestProcessorSink& sink, std::string_view boundary)

@@ -58,7 +58,7 @@ Status AnonymousFileSystem::CreateFile(std::string_view path, VirtualFileSystem&
   if (!folder || HasParentReference(path)) return Status(ENOENT);
   const auto opened = MakeObject<LocalFileHandle>(files);
   if (folder->isBuiltIn) opened->SuppressTriggers();
-  // The links in these folders are the administrator's.
+  // Links are followed, since only the administrator can create them in these folders.
   Status status = opened->Open(VString(GetLocalPath(path)), OpenRequest(), Links::Follow);
   if (!status) return status;
   opened->Stat(0, [&](const Status& known, auto found) {  // a local file answers at once

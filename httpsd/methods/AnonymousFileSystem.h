@@ -15,14 +15,14 @@ class AnonymousFileSystem {
 
   AnonymousFileSystem();
 
-  // For all clients. False if the name is in use.
+  // Adds a folder for all clients. Returns false if the name is in use.
   bool AddFolder(const std::string& name, const std::string& directory);
 
   bool IsAnonymousPath(std::string_view path, bool isBrowser) const;
-  bool Has(std::string_view path) const;            // whether it is such a file
+  bool Has(std::string_view path) const;            // whether it is a file in one of the folders
   static bool IsConfigPath(std::string_view path);  // "/", or within ".config"
   static bool HasParentReference(std::string_view path);
-  std::string GetLocalPath(std::string_view path) const;  // itself outside the folders
+  std::string GetLocalPath(std::string_view path) const;  // returns paths outside them unchanged
 
   // Fails with EISDIR for a directory. The log names the user of `files`.
   Status CreateFile(std::string_view path, VirtualFileSystem& files, HandlePointer& file,

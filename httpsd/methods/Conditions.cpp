@@ -12,8 +12,8 @@ static bool IsAny(const std::string& tags) {
   return Str::Trim(tags) == "*";
 }
 
-// A proxy that compresses marks a tag as weak. Then it still tells whether a copy is current, but
-// not whether bytes fit together.
+// Proxies that compress a file mark its tag as weak («W/"…"»). A weak tag still tells whether a
+// copy is current, but not whether ranges of bytes fit together.
 enum class Comparison { Weak, Strong };
 
 static bool HasTag(std::string_view tags, Comparison comparison, const std::string& own) {

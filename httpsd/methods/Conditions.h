@@ -3,10 +3,10 @@
 #include "httpsd/message/HttpHeaders.h"
 #include "server/vfs/VirtualFileSystem.h"
 
-// What a request demands of a file before it changes or reads it.
+// Check the headers by which a client makes a request depend on the file's version.
 
-// «If-None-Match: *»: the request may only create the file. Only the file system can make sure of
-// that.
+// Whether the request may only create the file («If-None-Match: *»). The caller must then open the
+// file so that the file system refuses an existing one.
 bool IsForNewFile(const HttpHeaders& headers);
 
 // For a request that changes the file, or creates it.
@@ -14,9 +14,9 @@ bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::
 
 // ---- For a request that reads a file. ----
 bool IsOfWantedVersion(const HttpHeaders& headers, const SSH2::SftpAttrib& file);
-// Whether the client has exactly this version. A newer copy isn't current either: somebody may have
-// restored an older file.
+// Whether the client has exactly this version. A copy with a later date isn't current: somebody may
+// have restored an older file.
 bool HasCurrentCopy(const HttpHeaders& headers, const SSH2::SftpAttrib& file);
-// Whether a range may be sent alone. A client that completes a part of a file tells the version
-// that it has.
+// Whether a requested range may be sent. If not, the client has a part of another version
+// («If-Range») and needs the whole file.
 bool MayTakeRanges(const HttpHeaders& headers, const SSH2::SftpAttrib& file);

@@ -13,5 +13,5 @@ struct ContentRange {
   std::optional<uint64_t> total;
 
   static std::optional<ContentRange> Parse(std::string_view value);
-  bool Accepts(uint64_t length) const;  // of what was received
+  bool Accepts(uint64_t length) const;  // whether a body of this length fits
 };

@@ -37,7 +37,7 @@ bool CopyMoveProcessor::CheckPaths() {
     Fail(MakeMessage(msg::RequestPathInvalid), GetFailureTitle());
     return false;
   }
-  // Clients end the names of collections with "/", which would make the system follow a link.
+  // Clients end the names of directories with "/". The system would then follow a link.
   const bool mustBeDirectory = path_.ends_with('/');
   const bool areFolders = mustBeDirectory && destination_.ends_with('/');
   path_ = std::string(StripTrailingSlashes(path_));

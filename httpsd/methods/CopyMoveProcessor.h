@@ -12,7 +12,7 @@ class CopyMoveProcessor : public RequestProcessor {
   CopyMoveProcessor(IRequestProcessorSink& sink, Words words)
       : RequestProcessor(sink), words_(words) {}
 
-  // These have answered the client when they return false.
+  // If these return false, the client has got an error.
   bool ReadHeaders();
   bool CheckPaths();
 
@@ -22,7 +22,7 @@ class CopyMoveProcessor : public RequestProcessor {
   void RefuseOverwrite();
   void Refuse(const IReportMessageParams& cause);
   void LogFailure(const IReportMessageParams& cause, std::string_view from, std::string_view to);
-  // ENOENT is told as the missing folder of the destination.
+  // ENOENT means here that the folder of the destination is missing, and the client is told so.
   void Fail(const IReportMessageParams& cause, std::string_view title);
   void Conclude(const Status& status, std::string_view failureTitle);
   virtual HttpStatus GetSuccessStatus() const;
@@ -31,7 +31,7 @@ class CopyMoveProcessor : public RequestProcessor {
   Words words_;
   std::string destination_;
   bool overwrite_ = true;
-  bool mayReplaceTree_ = false;  // also a directory that isn't empty
+  bool mayReplaceTree_ = false;  // whether a directory that isn't empty may be replaced
   bool sourceIsDirectory_ = false;
   bool destinationExists_ = false;
 };

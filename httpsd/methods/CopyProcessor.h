@@ -2,8 +2,9 @@
 
 #include "httpsd/methods/CopyMoveProcessor.h"
 
-// COPY: of a file, or of a directory, which replaces the tree at the destination. Members that
-// can't be copied are logged, the others are copied, and the first failure is the answer.
+// COPY: copies a file, or a directory with all that it holds, which replaces the destination. If
+// members can't be copied, they are logged, the others are copied, and the client gets the first
+// failure.
 class CopyProcessor final : public CopyMoveProcessor {
  public:
   explicit CopyProcessor(IRequestProcessorSink& sink);

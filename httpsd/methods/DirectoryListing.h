@@ -4,14 +4,14 @@
 
 #include "server/vfs/FileSystemHandle.h"
 
-// The text of a directory's listing, piece by piece. `path` has no "/" at its end. In the list of
-// the user's roots, the browser client offers no changes.
+// A format for the listing of a directory. `path` has no "/" at its end. `isListOfRoots` tells the
+// browser client to offer no changes.
 struct DirectoryListing {
   const char* contentType;
   std::string (*header)(std::string_view path, bool isListOfRoots);
   std::string (*entry)(std::string_view path, const DirectoryEntry& entry);
   const char* footer;
-  bool showsAllTypes;  // of links, pipes and devices too; else only files and directories
+  bool showsAllTypes;  // also links, pipes and devices, and not only files and directories
 };
 
 extern const DirectoryListing kHtmlListing;  // for people

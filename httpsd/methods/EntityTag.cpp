@@ -4,8 +4,8 @@
 
 std::string MakeEntityTag(const SSH2::SftpAttrib& attributes) {
   const SSH2::SftpAttribTime time = attributes.modifyTime;
-  // Some file systems, and most servers of remote roots, tell times in whole seconds. A second
-  // change within one second would go unseen.
+  // Some file systems, and most servers of remote roots, have times in whole seconds. Two changes
+  // within one second would then look like one.
   const bool isExact = time.nanoseconds != 0 || HasSettledDate(attributes);
   if (attributes.type != SSH2::SftpFileType::Regular ||
       !attributes.Has(SSH2::sftp_attr::kModifyTime) || !isExact) {

@@ -4,10 +4,10 @@
 
 #include "ssh/sftp/SftpAttrib.h"
 
-// The name of a file's version, «"1798369757.123456789-5"», made of its time and size. Empty while
-// another change could leave both as they are, and for anything but a file.
+// The name of a file's version, «"1798369757.123456789-5"», made of its time and size. Empty for
+// anything but a file, and shortly after a change if the file system's times are so coarse that a
+// further change might not show.
 std::string MakeEntityTag(const SSH2::SftpAttrib& attributes);
 
-// Whether the second in which the file was changed is over. Then its date is enough to tell a
-// change.
+// Whether the last change is so long ago that any further change gives the file another date.
 bool HasSettledDate(const SSH2::SftpAttrib& attributes);

@@ -24,10 +24,10 @@ bool GetProcessor::HasCredentials() const {
          !headers.GetCookies()[headers.GetTokenCookieName()].empty();
 }
 
-// What answers without a log-in.
+// Returns the anonymous file that answers the request. Such a request needs no log-in.
 std::optional<std::string> GetProcessor::FindPage(const std::string& path) const {
-  // robots.txt is for search engines, which have no log-in. A program of a user, such as wget,
-  // would obey it and copy nothing.
+  // robots.txt is for search engines, which have no log-in. Users' programs such as wget don't get
+  // it: they would obey it and copy nothing.
   if (Str::EqualsNoCase(path, "/robots.txt")) {
     return HasCredentials() ? std::nullopt : std::optional("/.config/robots.txt");
   }
@@ -38,7 +38,7 @@ std::optional<std::string> GetProcessor::FindPage(const std::string& path) const
   }
   const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
   if (!pages.IsAnonymousPath(path, WantsPage())) return {};
-  // Else it is the user's own, such as a home's ".config/app".
+  // The path may also be a file of the user, such as ".config/app" in a home.
   return pages.Has(path) || !HasCredentials() ? std::optional(path) : std::nullopt;
 }
 

@@ -16,7 +16,7 @@ class GetProcessor final : public RequestProcessor {
  private:
   static constexpr char kSpeedTestPage[] = "/.config/speed-test.html";
 
-  // ---- What is asked for. ----
+  // ---- Choosing the answer. ----
   bool NeedsAuthorization(const std::string& path) override;
   void ProcessData(HttpData& data) override;
   bool IsHead() const { return !sink_.IsBodyAllowed(); }
@@ -33,11 +33,11 @@ class GetProcessor final : public RequestProcessor {
 
   // ---- Files. ----
   void BeginFile();
-  bool ChooseRange();  // the same
+  bool ChooseRange();  // false after a refusal was sent
   void SendRangeNotSatisfiable();
   HttpPacket CreateFilePacket();
   void ReadWhole(IFileHandle& file);      // if it is small and no range is asked for
-  IBuffer* ReadBlock(IFileHandle& file);  // at next_; null for a failure
+  IBuffer* ReadBlock(IFileHandle& file);  // reads from next_ on; null after a failure
   void SendBlocks();
 
   // ---- Directories. ----
@@ -52,7 +52,7 @@ class GetProcessor final : public RequestProcessor {
   bool isPartial_ = false;
   bool hasShrunk_ = false;
   uint64_t next_ = 0, end_ = 0, blockSize_ = 0;
-  // They take turns: each has been sent before it is used again.
+  // These buffers take turns: each has been sent before it is used again.
   VUnknownPointer<IBuffer> blocks_[IRequestProcessorSink::kMostWritesInFlight];
   size_t blockCount_ = 0;
   const IBuffer* whole_ = nullptr;  // the small file that goes with the head

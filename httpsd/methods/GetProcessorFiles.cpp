@@ -19,14 +19,14 @@ namespace {
 using Group = HttpPacket::Group;
 
 constexpr uint64_t kBlockSize = 128 * 1024;
-// The connection counts as active when a block has been sent, which takes long under a bandwidth
-// limit.
+// The connection counts as active when a block has been sent. With a bandwidth limit, large blocks
+// would take too long.
 constexpr uint64_t kLimitedBlockSize = 32 * 1024;
-constexpr uint64_t kSmallFile = 15 * 1024;  // with its head one TLS record
+constexpr uint64_t kSmallFile = 15 * 1024;  // fits into one TLS record together with the head
 
 using Stretch = std::pair<uint64_t, uint64_t>;  // from the first byte to one past the last
 
-// The ranges as far as the file has them. Ranges that touch become one.
+// Cuts the ranges at the end of the file. Ranges that touch become one.
 std::vector<Stretch> FitToFile(const std::vector<HttpByteRange>& ranges, uint64_t size) {
   std::vector<Stretch> stretches, merged;
   for (const HttpByteRange& range : ranges) {
@@ -122,7 +122,8 @@ HttpPacket GetProcessor::CreateFilePacket() {
   // client.
   if (!page_ || sink_.GetRequestQuery() == "download") {
     const std::string shown = page_ ? *page_ : file_calls::ToClient(path_);
-    // wget takes only what stands behind an apostrophe for the name.
+    // Apostrophes are encoded, because wget takes only the text after an apostrophe for
+    // the name.
     packet.SetHeader(
         Group::Entity, "Content-Disposition",
         "attachment; filename*=UTF-8''" + PercentEncode(GetLastComponent(shown), "!-._~"));

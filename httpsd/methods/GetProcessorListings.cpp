@@ -12,9 +12,9 @@
 // Sending the listing of a directory, in chunks.
 
 void GetProcessor::BeginListing() {
-  // As other web servers do. Without it lftp takes the folder for a file, and writes into the one
-  // above. The address is relative: lftp would complete one that begins with "/" with the user's
-  // password, and print it.
+  // Redirects to the name with "/", as other web servers do. Otherwise lftp takes the folder for a
+  // file, and writes into the folder above. The address is relative: if it began with "/", lftp
+  // would add the user's password to it, and print it.
   if (IsHead() && !sink_.IsBrowser() && !path_.ends_with('/')) {
     HttpPacket packet = CreateResponsePacket(http_status::kMovedPermanently);
     packet.SetHeader(HttpPacket::Group::General, "Location",
@@ -23,8 +23,8 @@ void GetProcessor::BeginListing() {
   }
   path_ = std::string(StripTrailingSlashes(path_));
   listing_ = sink_.IsBrowser() ? &kXmlListing : &kHtmlListing;
-  // Without a time: mirrors would take the list for unchanged although files in the folder have
-  // changed.
+  // The answer has no "Last-Modified": mirrors would take the list for unchanged although files in
+  // the folder have changed.
   HttpPacket packet = CreateResponsePacket(http_status::kOk);
   packet.SetContentType(listing_->contentType);
   packet.SetHeader(HttpPacket::Group::General, "Transfer-Encoding", "chunked");

@@ -5,8 +5,8 @@
 #include "httpsd/text/XmlWriter.h"
 #include "server/vfs/FileCalls.h"
 
-// Only what would lead elsewhere or can't stand in a page is encoded, so that names stay readable.
-// A browser takes a backslash for "/", and drops a blank at the end.
+// Encodes only characters that would make the link lead elsewhere or can't stand in a page, so that
+// names stay readable. Browsers take a backslash for "/", and drop a blank at the end.
 static std::string MakeLinkTarget(std::string_view path) {
   std::string target;
   const VUnicodeString name = VFileNameFromPeer(path);

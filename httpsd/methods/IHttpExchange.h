@@ -11,7 +11,8 @@ class IHttpExchange : public virtual IReportingSink {
   virtual const std::string& GetRequestQuery() const = 0;  // decoded, without the "?"
 
   // ---- The answer. ----
-  // Traces the head and sends it with its body. `more` bytes of the body go out in the same write.
+  // Traces the head and sends it with its body. `more` is the beginning of a longer body, and goes
+  // out in the same write.
   virtual void SendPacket(HttpPacket packet, std::string_view more = {}) = 0;
   virtual void SendBuffer(IBuffer* buffer) = 0;
   // Whether the connection stays open and fewer than kMostWritesInFlight buffers are still to be
@@ -19,7 +20,7 @@ class IHttpExchange : public virtual IReportingSink {
   static constexpr size_t kMostWritesInFlight = 4;
   virtual bool CanSend() const = 0;
   virtual void CompleteResponse() = 0;  // calls the processor's End
-  virtual void CloseConnection() = 0;   // behind what is still to be sent
+  virtual void CloseConnection() = 0;   // when all buffers have been sent
 
   // Between these two calls nothing is read from the client, and no other call reaches the
   // processor.

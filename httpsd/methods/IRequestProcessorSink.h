@@ -8,10 +8,11 @@
 class AnonymousFileSystem;
 class VirtualFileSystem;
 
-// What the processor of a request sees of the connection, which outlives it.
+// The connection, as the processor of a request sees it. The connection outlives the processor.
 class IRequestProcessorSink : public virtual IHttpExchange {
  public:
-  // False: the client has the refusal. `done` may be called at once or later.
+  // `done` gets true if the request is authorized, and false if the client has got an error. It may
+  // be called at once or later.
   virtual void ValidateAuthorization(std::function<void(bool)> done) = 0;
   virtual bool IsTokenInvalid() = 0;                      // whether its token belongs to no log-in
   virtual std::optional<uint32_t> GetIdleTimeout() = 0;   // in seconds, if one applies

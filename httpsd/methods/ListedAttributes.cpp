@@ -27,7 +27,7 @@ const SSH2::SftpAttrib* FindListedAttributes(VirtualFileSystem& files, std::stri
     const Status found = file_calls::Stat(files, path, target);
     const uint32_t error = found.GetId();
     if (error == ENOENT || error == ENOTDIR || error == ELOOP) return nullptr;
-    // After any other failure the name stays: clients delete what they don't find in a listing.
+    // After any other failure the link itself is listed: clients delete files that a listing lacks.
     if (found) shown = &target;
   }
   return CanBeFetched(shown->type) ? shown : nullptr;

@@ -2,8 +2,9 @@
 
 #include "server/vfs/VirtualFileSystem.h"
 
-// What a listing shows of an entry to clients that know only files and folders. For a link these
-// are the attributes of its target, kept in `target`. Null for a link that leads nowhere or out of
-// the roots, and for pipes, sockets and devices: a client that copies the folder would stop there.
+// The attributes by which a listing shows an entry to clients that know only files and folders:
+// `own`, or for a link those of its target, which are stored in `target`. Null if the entry isn't
+// listed: a client that copies the folder would stop at pipes, sockets and devices, and at links
+// that lead nowhere or out of the roots.
 const SSH2::SftpAttrib* FindListedAttributes(VirtualFileSystem& files, std::string_view path,
                                              const SSH2::SftpAttrib& own, SSH2::SftpAttrib& target);

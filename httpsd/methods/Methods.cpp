@@ -34,7 +34,7 @@ ProcessorPointer Create(IRequestProcessorSink& sink) {
   return MakeObject<Processor>(sink);
 }
 
-// What MKCOL creates is a directory, though there is none yet.
+// MKCOL needs the right to create directories, although the path isn't a directory yet.
 constexpr NeededRights kCreatingDirectory{kCreating.directory, kCreating.directory};
 
 // clang-format off

@@ -4,10 +4,10 @@
 
 class KovelConfig;
 
-// PUT, DELETE, HEAD and OPTIONS have a switch; all others are always on.
+// The configuration can switch off PUT, DELETE, HEAD and OPTIONS. All others are always on.
 bool IsMethodEnabled(std::string_view method, const KovelConfig& config);
 
-// Null for a method that isn't known, and for POST, whose actions stand above this room.
+// Null for an unknown method, and for POST, which httpsd/forms handles.
 ProcessorPointer CreateRequestProcessor(std::string_view method, IRequestProcessorSink& sink);
 
 // The methods for "Allow": those that are switched on, and those of them that the user may apply to

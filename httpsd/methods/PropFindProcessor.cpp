@@ -19,7 +19,7 @@ void PropFindProcessor::ProcessRequest(const XmlNode* root) {
   if (request_->NamesTooMany()) return RefuseTooMany();
 
   SSH2::SftpAttrib attributes(6);
-  // Clients look at what they have uploaded, also where the user may not read.
+  // This works without the right to read, since clients look at files that they have uploaded.
   Status status = file_calls::Stat(GetFiles(), path_, attributes);
   if (status) {
     request_->AddResponse(answer_, file_calls::ToClient(path_), attributes);
@@ -41,8 +41,8 @@ Status PropFindProcessor::Enter(const std::string& path) {
   return opened;
 }
 
-// A listing that can't be read to its end is a failure: clients would delete what they don't find
-// in it.
+// If a folder can't be read to its end, the request fails: clients delete files that a listing
+// lacks.
 Status PropFindProcessor::AddMore() {
   const Status status = AddNextMember();
   if (!status) LogFailure(path_, status);
@@ -62,7 +62,8 @@ Status PropFindProcessor::AddNextMember() {
 Status PropFindProcessor::AddMember(const std::string& path, const SSH2::SftpAttrib& attributes) {
   SSH2::SftpAttrib target(6);
   const SSH2::SftpAttrib* const shown = FindListedAttributes(GetFiles(), path, attributes, target);
-  // A linked folder isn't entered: it may lie above the link, and the tree would have no end.
+  // A link to a folder isn't entered: the folder may lie above the link, and the tree would have no
+  // end.
   const bool mustEnter = IsDirectory(attributes) && GetDepth() != 1;
   if (mustEnter && folders_.size() > kDeepestTree) return Status(ELOOP);
   const Status entered = mustEnter ? Enter(path) : Status();
@@ -76,7 +77,8 @@ Status PropFindProcessor::AddMember(const std::string& path, const SSH2::SftpAtt
   return {};
 }
 
-// A failure, as the folder isn't empty: clients would delete what they have of it.
+// Lists a folder that can't be opened as a failure. If it looked empty, clients would delete their
+// copies of its files.
 void PropFindProcessor::AddClosedFolder(const std::string& path) {
   answer_.OpenResponse(file_calls::ToClient(path), /*isDirectory=*/true);
   answer_.AddElement("D:status", FormatStatusLine(http_status::kForbidden));

@@ -37,7 +37,7 @@ const Property kProperties[] = {
      [](const Resource& of) {
        return std::string(IsDirectory(of.attributes) ? "" : GetMimeTypeForPath(of.path));
      },
-     // A file manager would believe it, rather than look at the name itself.
+     // An unknown type isn't sent: file managers would use it instead of looking at the name.
      [](const Resource& of) {
        return IsDirectory(of.attributes) || GetMimeTypeForPath(of.path) != kUnknownMimeType;
      }},

@@ -6,12 +6,12 @@
 #include "httpsd/methods/MultiStatus.h"
 #include "ssh/sftp/SftpAttrib.h"
 
-// The properties that a PROPFIND asks for. The server stores none: all that it has are read from
-// the file. Most file systems don't tell when a file was created, and not every file has a tag.
+// The properties that a PROPFIND asks for. The server stores none, but makes them from the file's
+// attributes. A file may lack some, such as the time of its creation.
 class PropFindRequest {
  public:
-  // Nothing for a request that breaks the rules. A request without elements asks for all
-  // properties.
+  // Returns nothing if the request doesn't have the form that RFC 4918 demands. A request without
+  // elements asks for all properties.
   static std::optional<PropFindRequest> Parse(const XmlNode* root);
   bool NamesTooMany() const { return unknown_.AreTooMany(); }
 

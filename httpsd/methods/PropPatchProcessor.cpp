@@ -6,7 +6,8 @@
 #include "httpsd/text/HttpDate.h"
 #include "server/vfs/FileCalls.h"
 
-// The properties to set and those to remove. Removing the time is setting it to no date.
+// Lists the properties to set and those to remove. A time to remove has no text, so it is refused
+// as a malformed date.
 static std::optional<std::vector<const XmlNode*>> ListProperties(const XmlNode& update) {
   std::vector<const XmlNode*> properties;
   for (const XmlNode& change : update.children) {
@@ -67,7 +68,7 @@ void PropPatchProcessor::Apply(const std::vector<const XmlNode*>& properties) {
   report(SetLastModified(times) ? http_status::kOk : http_status::kForbidden, times);
 }
 
-// The last of several dates counts, and none if one of them can't be read.
+// If there are several dates, the last one counts. If one can't be read, nothing is changed.
 bool PropPatchProcessor::SetLastModified(const std::vector<const XmlNode*>& dates) {
   std::optional<int64_t> time;
   for (const XmlNode* date : dates) {

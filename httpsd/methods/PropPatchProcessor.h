@@ -2,8 +2,8 @@
 
 #include "httpsd/methods/PropertyProcessor.h"
 
-// PROPPATCH: sets the time of the last change. Every other property is refused, and with it the
-// whole request.
+// PROPPATCH: sets the time of the last change. If the request names any other property, nothing is
+// changed.
 class PropPatchProcessor final : public PropertyProcessor {
  public:
   explicit PropPatchProcessor(IRequestProcessorSink& sink) : PropertyProcessor(sink, "PROPPATCH") {}

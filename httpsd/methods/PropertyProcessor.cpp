@@ -4,8 +4,8 @@
 #include "httpsd/message/HttpMessages.h"
 
 static constexpr size_t kPieceSize = 32 * 1024;
-// An answer up to this length is sent whole and with its length: until then a failure can still be
-// told.
+// Answers up to this length are made before anything is sent, so that a failure can still be the
+// answer.
 static constexpr size_t kLongestWhole = 256 * 1024;
 
 void PropertyProcessor::ProcessData(HttpData& data) {
@@ -45,7 +45,7 @@ Status PropertyProcessor::SendMultiStatus() {
   return {};
 }
 
-// Adds to the answer until this much waits to be sent, or to the end.
+// Adds to the answer until `length` bytes wait to be sent, or until it is complete.
 Status PropertyProcessor::Fill(size_t length) {
   while (HasMore() && answer_.GetWrittenLength() < length) {
     if (const Status status = AddMore(); !status) return status;
@@ -54,7 +54,7 @@ Status PropertyProcessor::Fill(size_t length) {
   return {};
 }
 
-// In pieces, so that a client that reads slowly doesn't seem idle.
+// Sends the answer in pieces, so that a client that reads slowly doesn't seem idle.
 void PropertyProcessor::ContinueResponse() {
   while (isAnswering_ && !HasEnded() && sink_.CanSend()) {
     if (!Fill(kPieceSize)) return BreakOff();

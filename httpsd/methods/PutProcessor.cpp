@@ -24,7 +24,7 @@ void PutProcessor::ProcessData(HttpData& data) {
 
 bool PutProcessor::Open() {
   const HttpHeaders& headers = sink_.GetRequestHeaders();
-  // The body is a part of the file. lftp says so by "Range" when it resumes an upload.
+  // With these headers the body is only a part of the file. lftp sends "Range" to resume an upload.
   for (const char* const range : {"Content-Range", "Range"}) {
     if (!headers.Find(range)) continue;
     RefuseHeader(MakeMessage(msg::PutHasRange, range), "Unsupported Header", AfterError::Close);
@@ -52,7 +52,7 @@ void PutProcessor::RefuseHeader(const IReportMessageParams& message, std::string
 
 void PutProcessor::Fail(uint32_t messageForLog, const Status& status) {
   sink_.Log(topic::kHttps, messageForLog, path_, status.GetReport());
-  // At a 409 clients create the folder, and try again.
+  // DestinationParentMissing answers 409, after which clients create the folder and try again.
   sink_.SendError(status.GetId() == ENOENT ? MakeMessage(msg::DestinationParentMissing, "created")
                                            : status.GetReport(),
                   "The resource you requested could not be created.");

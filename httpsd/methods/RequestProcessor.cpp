@@ -89,7 +89,7 @@ HttpPacket RequestProcessor::CreateResponsePacket(HttpStatus status, bool allowI
   return packet;
 }
 
-// Without the pending cookies, which clients ignore in an interim answer.
+// Cookies aren't sent yet: clients ignore them in an interim answer.
 void RequestProcessor::SendContinue(HttpData& data) {
   if (!data.IsContinueAwaited()) return;
   data.SetContinueSent();
@@ -145,7 +145,7 @@ Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFl
   const Status status = file_calls::CreateFile(GetFiles(), path, request, handle_);
   if (mustBeNew && status.GetId() == EEXIST) return Status(msg::ConditionNotMet);
   if (!status || dynamic_cast<IFileHandle*>(handle_.Get())) return status;
-  handle_.Release();  // "/" above the roots
+  handle_.Release();  // a directory: "/", the list of the roots
   return Status(EISDIR);
 }
 

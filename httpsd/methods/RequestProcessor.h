@@ -10,7 +10,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
   // Called once the head is there, and again whenever more of the body has come. The work begins
   // when the request is authorized. A path that doesn't begin with "/", or holds a NUL, is refused.
   void Process(const std::string& path, HttpData& data);
-  // The same for a request that is authorized already.
+  // Like Process, for a request that is authorized already.
   void ProcessAuthorized(const std::string& path, HttpData& data);
   // Called when a buffer has been sent: there may be room for more of a long answer.
   virtual void ContinueResponse() {}
@@ -19,7 +19,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
   virtual void End();
   bool HasEnded() const { return hasEnded_; }
 
-  // These go into the head of the answer, but not into that of an error page.
+  // These headers go into the answer, but not into an error.
   void AddResponseHeader(std::string name, std::string value);
   void AddCookie(std::string_view name, std::string_view value);
   void AddTokenCookie(std::string_view token);  // an empty one deletes the cookie
@@ -28,12 +28,12 @@ class RequestProcessor : public VUnknown<IUnknown> {
   explicit RequestProcessor(IRequestProcessorSink& sink) : sink_(sink) {}
 
   virtual bool IsPathValid(std::string_view path) const;
-  virtual bool NeedsAuthorization(const std::string& /*path as it came*/) { return true; }
+  virtual bool NeedsAuthorization(const std::string& /*pathFromClient*/) { return true; }
   virtual void ProcessData(HttpData& data) = 0;
 
   VirtualFileSystem& GetFiles() const { return sink_.GetVirtualFileSystem(); }
   std::wstring GetUserName() const;     // for the log
-  std::optional<int> GetDepth() const;  // 0 or 1; none for «infinity»
+  std::optional<int> GetDepth() const;  // 0 or 1, or nothing for «infinity»
 
   // ---- Answering. ----
   HttpPacket CreateResponsePacket(HttpStatus status, bool allowInline = false);
@@ -42,21 +42,22 @@ class RequestProcessor : public VUnknown<IUnknown> {
   void SendEmptyResponse(HttpStatus status, const std::string& entityTag = {});
   void SendChunk(std::string_view text);  // of a chunked answer, which an empty one ends
   void Finish();                          // closes the handle as a success, and ends the request
-  // Ends the connection: after a head that has promised more, only that tells the client.
+  // Closes the connection in the middle of an answer. After the head, only that can tell the client
+  // of a failure.
   void BreakOff();
 
   // ---- The file or directory that the request works on. ----
-  bool CheckConditions();  // of a request that changes it; false after a refusal was sent
+  bool CheckConditions();  // before a change; returns false after a refusal was sent
   void RefuseCondition();
   // Fails with msg::ConditionNotMet if the file isn't as the request demands.
   Status OpenForWriting(const std::string& path, uint32_t openFlags, bool isAllOrNothing);
   // Writes the first bytes of data.Peek() and takes them, also after a failure.
   Status WriteDataToFile(HttpData& data, size_t count, uint64_t& offset);
-  // As a success, if no reason is given. An upload has succeeded only once this has.
+  // `reason` is 0 for a success. An upload has succeeded only if this succeeds.
   Status CloseHandle(uint32_t reason = 0);
 
   IRequestProcessorSink& sink_;
-  std::string path_;  // as the file system knows it
+  std::string path_;  // in the form that the file system uses
   HandlePointer handle_;
 
  private:
