@@ -8,9 +8,9 @@ enum class HttpListenerKind { Files, CalDav, Redirect };
 struct HttpListenEntry {
   HttpListenerKind kind = HttpListenerKind::Files;
   bool isTls = false;
-  CertificatePointer certificate{};  // may be null
+  CertificatePointer certificate{};  // null if none is configured
 
-  // Where a redirect leads.
+  // Where a Redirect leads.
   VString httpsAddress{};  // as configured
   VUnicodeString redirectHost{};
   uint16_t httpsPort = 0;

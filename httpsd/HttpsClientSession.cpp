@@ -12,7 +12,7 @@
 #include "server/tls/ServerTls.h"
 #include "server/users/VUserUnix.h"
 
-// A browser keeps connections that it may never use again; its log-in outlives them.
+// Browsers keep connections that they may never use again. Their log-ins outlive the connections.
 static constexpr uint32_t kBrowserIdleSeconds = 120;
 
 HttpsClientSession::HttpsClientSession(TokenManager& tokens)
@@ -27,8 +27,8 @@ void HttpsClientSession::Start(void* listenContext, ISocket* socket, IInternetAd
   SetConnectionAddresses(client, local);
   if (entry.isTls) tls_ = {entry.certificate, GetEnabledTlsVersions()};
   processor_ = CreateProcessor(entry, socket);
-  // This process doesn't know the log-ins of the next daemon, and would have browsers forget them.
-  // After a reload, other users may be allowed in.
+  // After a restart, this process doesn't know the new daemon's log-ins, and would make browsers
+  // forget them. After a reload, its users may no longer be allowed.
   tokens_.GetMasterWatch().Await([this](bool isReload) {
     if (processor_) processor_->Retire(/*awaitsFirst=*/isReload);
   });
@@ -61,7 +61,7 @@ void HttpsClientSession::RefuseConnection(const VReportMessageParams& message) {
 
 void HttpsClientSession::StartProcessor(HttpProcessor::Mode mode) {
   ReleaseSocket();
-  StartIdleTimer();  // which also bounds the handshake
+  StartIdleTimer();  // also limits the time of the TLS handshake
   processor_->Start(mode, tls_);
 }
 
@@ -99,7 +99,7 @@ void HttpsClientSession::AdoptLogin(const SharedLogin& login, VerdictCompletion 
   SetSessionId(login.sessionNumber);
   LoginResult result = CommonClientSession::AdoptLogin(VUnicodeString(Str::ToText(login.userName)),
                                                        login.umask, kHttpsLogin);
-  // Another account may have the name by now.
+  // The account may have been removed since, and another one may have its name.
   if (result.outcome == LoginOutcome::Allowed && GetAccountMark(*GetUser()) != login.account) {
     result = {LoginOutcome::LoginDenied};
   }
@@ -130,7 +130,7 @@ void HttpsClientSession::LogRefusal(const LoginResult& result) const {
 
 void HttpsClientSession::ClearLoggedOn() {
   LogOff();
-  SetSessionId(0);  // or a refusal of the next user would be logged with it
+  SetSessionId(0);  // so that a refusal of the next user isn't logged with this user's number
   StartIdleTimer();
 }
 

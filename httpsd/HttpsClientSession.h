@@ -10,8 +10,9 @@
 
 inline constexpr LoginService kHttpsLogin = {pam_service::kHttps, access_type::kHttps};
 
-// One HTTP connection: it owns the processor for its listen address, and logs users in for it. Its
-// number is 0 until then, and afterwards that of the web log-in, which connections may share.
+// One HTTP connection. The session owns the HttpProcessor that its listen address needs, and logs
+// users in for it. Its session number is 0 before a log-in, and then that of the web log-in, which
+// several connections may share.
 class HttpsClientSession final : public CommonClientSession, private IHttpProcessorSink {
  public:
   explicit HttpsClientSession(TokenManager& tokens);

@@ -49,8 +49,8 @@ static bool ServeAlike(const ListenEntry& one, const ListenEntry& other) {
   return a.kind == b.kind && a.httpsAddress == b.httpsAddress && haveSameCertificate;
 }
 
-// The connections of a proxy last, and bring the requests of all users. So they end, and the next
-// ones have the new configuration.
+// A proxy keeps its connections and sends the requests of all users on them. So a reload ends them,
+// and new connections get the new configuration.
 void HttpsServerUnix::OnReloaded() {
   WarnOfKeptSockets(ServeAlike);
   if (tokens_.GetMasterWatch().Begin()) return;
@@ -68,7 +68,7 @@ VUnknownPointer<CommonClientSession> HttpsServerUnix::CreateClientSession() {
 
 // ---- Addresses. ----
 
-// To the first HTTPS address on the same host address.
+// The redirect leads to the first HTTPS address with the same host address.
 static std::optional<HttpListenEntry> FindRedirect(const KovelConfig& config,
                                                    const VUnicodeString& address) {
   const AddressPointer plain = ParseInternetAddress(address.c_str());

@@ -19,7 +19,7 @@ class HttpsServerUnix final : public VServerUnix {
   void OnReloaded() override;
   void OnStop() override { sweepTimer_.Cancel(); }
   void OnSettingsApplied() override { ReportNormalMode(); }
-  // A browser opens many connections for one page.
+  // There is no limit, since a browser opens many connections for one page.
   bool IsConnectionLimitReached(size_t) const override { return false; }
 
   std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) override;
@@ -29,8 +29,8 @@ class HttpsServerUnix final : public VServerUnix {
   VUnknownPointer<CommonClientSession> CreateClientSession() override;
   void OnSessionProcessEnded(pid_t pid) override;
 
-  void SweepTokens();  // that have expired
+  void SweepTokens();  // ends expired web log-ins, once a second
 
   TokenManager tokens_;
-  Deadline sweepTimer_;  // in the master alone: a session's process has new timers
+  Deadline sweepTimer_;  // runs only in the master, as timers don't survive a fork
 };

@@ -2,8 +2,8 @@
 
 #include "httpsd/engine/HttpProcessor.h"
 
-// For an address of the CalDAV kind, which no configuration gives yet: one fixed discovery document
-// and one fixed page. Other paths get no answer.
+// Serves a listen address of the kind CalDav: one fixed discovery document and one fixed page.
+// Other paths get no answer. No program uses this yet, as no configuration has such an address.
 class HttpCalDavProcessor final : public HttpProcessor {
  public:
   using HttpProcessor::HttpProcessor;

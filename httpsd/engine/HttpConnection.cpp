@@ -12,9 +12,8 @@
 static constexpr uint32_t kDisconnectSeconds = 10;
 static constexpr uint32_t kLingerSeconds = 2;
 static constexpr size_t kDiscardSize = 64 * 1024;
-// Without this limit, the kernel takes megabytes from the server that the client has yet to read,
-// and a slow client seems idle meanwhile. Sending them also costs a client on the same machine
-// processor time.
+// Without this limit, the kernel buffers megabytes, and a slow client seems idle while it reads
+// them. They would also cost processor time if the client runs on the same machine.
 static constexpr int kMostUnsentBytes = 32 * 1024;
 
 HttpConnection::HttpConnection(IHttpConnectionSink& owner, ISocket* socket)
@@ -144,7 +143,7 @@ void HttpConnection::Close(uint32_t status) {
   if (closeReason_ == 0) closeReason_.Reset(status);
   closeTimer_.Cancel();
   socket_->Close();
-  plain_->Close();  // TLS would wait for a client that reads nothing
+  plain_->Close();  // closing TLS alone would wait for a client that reads nothing
   if (!owner_) return;
   GetDeferredProcedureDispatcher()->QueueCall([self] {
     if (self->owner_) self->owner_->OnClosed(self->closeReason_);

@@ -13,8 +13,9 @@ class IHttpConnectionSink {
   virtual void OnConnected(ISocketCredentials* credentials) = 0;  // null without TLS
   virtual void OnReceived(const IBuffer& buffer) = 0;
   virtual void OnWritten() = 0;
-  virtual SocketPointer LimitBandwidth(ISocket* socket) = 0;  // null: there is no limit
-  // Called once, after all others, and never inside a call of the owner.
+  // Returns a throttle over `socket`, or null if the user has no limit.
+  virtual SocketPointer LimitBandwidth(ISocket* socket) = 0;
+  // Called once, from the event loop. No other call follows.
   virtual void OnClosed(const VReportMessageParams& reason) = 0;
 
  protected:
@@ -25,12 +26,12 @@ namespace Interface {
 class HttpConnection : public ISocketSink, public IShutdownSocketSink {};
 }  // namespace Interface
 
-// The bytes of one connection, with or without TLS, and its orderly end: what was sent is written,
-// then the TLS alert, and the client gets a moment to close its side.
+// Reads and writes one connection, with or without TLS. At the end it writes what was sent, then
+// TLS's close alert, and gives the client a moment to close its side.
 class HttpConnection final : public VUnknown<Interface::HttpConnection> {
  public:
   HttpConnection(IHttpConnectionSink& owner, ISocket* socket);
-  void Abandon();  // the owner goes away
+  void Abandon();  // closes, and no longer calls the owner
 
   void Start();
   void StartTls(OpenSSL::VCertificate& certificate, uint32_t flags);
@@ -41,12 +42,14 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   void Read(IBuffer* buffer);
   void Write(IBuffer* buffer);
   size_t GetWritesInFlight() const { return writes_; }
-  // Not to be called during a read. A throttle is replaced only when the writes that it holds back
-  // have ended; `done` isn't called if the connection ends first.
+  // Asks the owner for a new throttle, and calls `done` when it is in use. Not to be called during
+  // a read. An old throttle first ends its writes; if the connection ends before, `done` isn't
+  // called.
   void UpdateBandwidthLimit(std::function<void()> done);
 
   void CloseAfterWrites();
-  void Disconnect(uint32_t status);  // the same, but waits briefly for a client that doesn't read
+  // Like CloseAfterWrites, but closes after some seconds if the client doesn't read.
+  void Disconnect(uint32_t status);
 
  private:
   enum class State { Connecting, Open, Writing, ShuttingDown, Lingering, Closed };
@@ -72,6 +75,6 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   bool isReading_ = false, hasInputEnded_ = false;
   std::function<void()> onLimitUpdated_;
   size_t writes_ = 0;
-  VUnknownPointer<IBuffer> discarded_;  // what is read while it lingers
+  VUnknownPointer<IBuffer> discarded_;  // for input that is read and ignored while Lingering
   Deadline closeTimer_;
 };

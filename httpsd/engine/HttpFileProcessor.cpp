@@ -72,10 +72,10 @@ std::optional<uint32_t> HttpFileProcessor::GetIdleTimeout() {
   return login->idleSeconds == 0 ? std::nullopt : std::optional(login->idleSeconds);
 }
 
-// ---- Who asks. ----
+// ---- Logging in. ----
 
-// Takes no further request until the log-in has ended, which may wait for a name look-up, for the
-// previous user's throttle, or for a remote root.
+// No further request is taken until the returned completion is called. A log-in may wait for a name
+// look-up, for the previous user's throttle, or for a remote root.
 HttpFileProcessor::Done HttpFileProcessor::HoldUntil(Done done) {
   HoldInput();
   return [this, done = std::move(done)](bool result) {

@@ -7,8 +7,8 @@
 #include "httpsd/methods/RequestProcessor.h"
 #include "server/vfs/VirtualFileSystem.h"
 
-// The file service: gives each request to the processor of its method, and keeps the log-in and the
-// files of the user who is logged on. Each log-in begins with a new file system.
+// Serves files: gives each request to the processor of its method, and keeps the log-in and the
+// file system of the user who is logged on. Each log-in begins with a new file system.
 class HttpFileProcessor final : public HttpProcessor,
                                 private IRequestProcessorSink,
                                 private IAuthorizationProcessorSink,

@@ -9,9 +9,8 @@
 #include "httpsd/methods/Methods.h"
 #include "server/interfaces/SessionLog.h"
 
-// What counts as activity for the idle time: this many bytes of a request's head, or of the body of
-// a client that isn't logged in. Otherwise a client that sends a byte now and then would hold its
-// process for ever.
+// Request heads, and the bodies of clients that aren't logged in, count as activity only after this
+// many bytes. Otherwise a client that sends a byte now and then would hold its process for ever.
 static constexpr size_t kBytesOfProgress = 4096;
 // How much of a body is buffered while the request's handler takes none of it.
 static constexpr size_t kMostBufferedBytes = 2 * kLargestText;
@@ -226,7 +225,8 @@ void HttpProcessor::SendPacket(HttpPacket packet, std::string_view more) {
 
 void HttpProcessor::SendErrorResponse(const ErrorResponse& response) {
   if (isResponseComplete_) return;
-  // In the middle of another answer, only the connection's end can tell of the failure.
+  // In the middle of another answer, only closing the connection can tell the client of the
+  // failure.
   const bool isTooLate = isResponseBegun_, closes = isTooLate || response.IsCloseRequested();
   if (!isTooLate) SendPacket(response.GetPacket(*this));
   CompleteResponse();
@@ -258,8 +258,8 @@ void HttpProcessor::LogReport(const IReportMessageParams& message, int32_t topic
   LogForSession(session_.GetClientSession(), topic, message);
 }
 
-// Called when the head has told who sends the request. A line that is no request is marked as
-// refused: its text could look like a record of what a user has done.
+// Called once the headers have shown which user sends the request. A line that is no request is
+// marked as refused: its text could look like a record of what a user has done.
 void HttpProcessor::LogRequestLine() {
   const std::string line = std::exchange(unloggedLine_, {});
   if (!line.empty()) LogRequest(request_.method.empty() ? msg::RefusedLine : msg::HttpLine, line);

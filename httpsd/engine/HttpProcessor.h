@@ -6,11 +6,12 @@
 #include "httpsd/message/HttpData.h"
 #include "httpsd/methods/IHttpExchange.h"
 
-// The requests of one HTTP/1.1 connection, one after the other: line, headers, the answer, and the
-// rest of the body. A derived class gives the answers.
+// Handles the requests of one HTTP/1.1 connection, one after the other: reads the request line and
+// the headers, has a derived class answer, and reads the rest of the body.
 //
-// The socket is read only when the request at hand needs more, and no request begins while earlier
-// answers pile up: whatever a client sends or fails to read, memory stays flat.
+// The socket is read only when the present request needs more data, and no request begins while
+// many buffers wait to be sent. So a client can't fill the memory, whatever it sends or doesn't
+// read.
 //
 // The connection is kept after a request, unless
 // - the client asks to close it, the daemon ends or has a new configuration (Retire), or the rest
@@ -30,13 +31,14 @@ class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink 
     uint32_t flags;
   };
   void Start(Mode mode, const std::optional<Tls>& tls);
-  void Disconnect();  // for a time-out: a request that is under way gets 408
-  // The daemon ends or has a new configuration: no request follows the one under way. With
-  // `awaitsFirst`, a client that has just connected may still send its first one.
+  void Disconnect();  // after a time-out; a request that is under way gets 408
+  // To be called when the daemon ends or has a new configuration: the connection closes after the
+  // request that is under way. With `awaitsFirst`, a client that hasn't sent any request yet may
+  // still send one.
   void Retire(bool awaitsFirst);
 
   uint64_t GetIdleSeconds() const;
-  virtual std::optional<uint32_t> GetIdleTimeout();  // nothing: there is none
+  virtual std::optional<uint32_t> GetIdleTimeout();  // in seconds, if there is one
   virtual void AdjustLogEvent(VLogEvent&) const {}
 
   // IReportingSink
@@ -65,18 +67,19 @@ class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink 
  protected:
   // ---- What a derived class adds. ----
   virtual void OnRequestHead() {}
-  // Called again whenever more of the body has come, until the response is complete. False if the
-  // method is unknown.
+  // Called again whenever more of the body has come, until the response is complete. Returns false
+  // if the method is unknown.
   virtual bool OnRequest(const RequestLine& request, HttpData& data) = 0;
   virtual void OnWriteCompleted() {}
-  virtual void OnResponseComplete() {}  // also if the connection ends within it
-  virtual void OnRequestFinished() {}   // the request's body has been read, too
+  virtual void OnResponseComplete() {}  // or the connection has ended in the middle of the response
+  virtual void OnRequestFinished() {}   // after OnResponseComplete, when all of the body was read
   virtual void OnConnectionClosed() {}
-  virtual bool AnswersTimeout(bool isRequestUnderWay) const = 0;
+  virtual bool AnswersTimeout(bool isRequestUnderWay) const = 0;  // whether the client gets a 408
   virtual bool IsLoggedOn() const { return false; }
-  virtual bool IsRequestLoggedOn() const { return false; }  // it presents the connection's log-in
+  // Whether the request presents the log-in of the connection.
+  virtual bool IsRequestLoggedOn() const { return false; }
 
-  // ---- What it uses. ----
+  // ---- What a derived class uses. ----
   const RequestLine& GetRequest() const { return request_; }
   void UpdateBandwidthLimit(std::function<void()> done) {
     connection_->UpdateBandwidthLimit(std::move(done));
@@ -106,7 +109,7 @@ class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink 
   bool NeedsInput() const;
   bool IsRequestUnderWay() const;
   bool IsLastRequest() const;
-  bool IsRestUnread() const;  // of the request's body; then the connection closes
+  bool IsRestUnread() const;  // whether the connection closes instead of reading the body's rest
 
   void Touch();
   void LogRequestLine();
@@ -131,5 +134,5 @@ class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink 
   bool isResponseBegun_ = false, isResponseComplete_ = false;
   bool isLastRequest_ = false;  // as the head of the response has told the client
   bool isRetired_ = false;
-  bool awaitsFirst_ = true;  // no request has come yet, and one may
+  bool awaitsFirst_ = true;  // whether the first request is still to come, and may come
 };

@@ -17,13 +17,13 @@ class IHttpProcessorSink {
   virtual void OnIdleLimitChanged() = 0;
   virtual void OnConnectionEnded(const VReportMessageParams& reason) = 0;
 
-  // A refusal has been logged. When the user's own filters refuse the connection, it is closed and
-  // no verdict comes.
+  // The session logs refusals itself. If the user's own filters refuse the connection, the session
+  // closes it and gives no verdict.
   enum class Verdict { Accepted, Refused, RefusedForGood, TooManyRetries, LoginsDisabled };
   using VerdictCompletion = std::function<void(Verdict)>;
   virtual void LogInWithPassword(const VUnicodeString& name, const VString& password,
                                  VerdictCompletion done) = 0;
-  // For a user who has logged in on another connection, and must still be allowed to.
+  // Takes over a log-in from another connection, if the user may still log in.
   virtual void AdoptLogin(const SharedLogin& login, VerdictCompletion done) = 0;
   virtual void ClearLoggedOn() = 0;
   virtual SocketPointer LimitBandwidth(ISocket* socket) = 0;  // null: the user has no limit

@@ -32,8 +32,8 @@ static bool CheckVersion(std::string_view version, IReportingSink& sink) {
   return false;
 }
 
-// A client that doesn't encode the "#" in a name cuts it there. By other methods, the request could
-// change the file that has the shorter name.
+// If a client doesn't encode the "#" in a name, the path ends there. Other methods than these could
+// then change a file that has the shorter name.
 static bool IsReading(std::string_view method) {
   return method == "GET" || method == "HEAD" || method == "OPTIONS" || method == "PROPFIND";
 }

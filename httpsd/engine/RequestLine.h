@@ -8,6 +8,7 @@ struct RequestLine {
   std::string method;
   RequestTarget target;
 
-  // Nothing if the line was refused: the client has the answer, and the connection closes.
+  // Returns nothing if the line is refused. Then the client has got an error, and the connection
+  // closes.
   static std::optional<RequestLine> Parse(std::string_view line, IReportingSink& sink);
 };

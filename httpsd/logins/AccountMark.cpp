@@ -6,7 +6,7 @@
 #include "config/ServerConfig.h"
 #include "config/accounts/UserDatabaseFile.h"
 
-// Empty for an account of a directory, and if the daemon may not read /etc/shadow.
+// Empty for accounts from a directory such as LDAP, and if the daemon may not read /etc/shadow.
 static VString ReadPasswordHash(const VString& account) {
   constexpr size_t kLongestLine = 16 * 1024;
   VString line("", StringMode::Secure);

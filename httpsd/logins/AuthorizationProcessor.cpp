@@ -36,7 +36,7 @@ void AuthorizationProcessor::ResetForRequest() {
 
 void AuthorizationProcessor::ValidateAuthorization(Refusal refusal, Done done) {
   if (verdict_) return done(*verdict_);
-  // A form is judged when its body is there, which may be long after its head.
+  // Forms are authorized only when their body has come, which may be long after the headers.
   LogOffIfTokenEnded();
   Done decide = [this, done = std::move(done)](bool isAuthorized) {
     verdict_ = isAuthorized;
@@ -98,8 +98,8 @@ void AuthorizationProcessor::Adopt(std::function<void(Adoption)> done) {
   });
 }
 
-// Asked for the browser client's page alone. A connection that is logged on with another token
-// stays so: the page's scripts soon send a request that needs the log-in.
+// Called only for the browser client's page. A connection that is logged on with another token
+// stays logged on: the page's scripts soon send a request that needs the log-in.
 bool AuthorizationProcessor::IsTokenInvalid() {
   if (credentials_.scheme != AuthorizationScheme::Token || isLoggedOn_) return false;
   const bool isRefused = tokens_.ValidateToken(credentials_.token).has_value();
@@ -114,8 +114,8 @@ void AuthorizationProcessor::Login(const std::string& userName, const VString& p
   LogIn(userName, password, /*passwordToken=*/"", std::move(done));
 }
 
-// Without a token for the password, the client gets a new one as a cookie, which a browser keeps
-// between its connections.
+// If `passwordToken` is empty, a new token is made. The client gets it as a cookie, which browsers
+// keep from one connection to the next.
 void AuthorizationProcessor::LogIn(const std::string& userName, const VString& password,
                                    const std::string& passwordToken, Done done) {
   if (isLoggedOn_) LogOff(Leaving::ForAnotherLogin);

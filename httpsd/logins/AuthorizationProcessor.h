@@ -10,11 +10,12 @@
 // the connection ends first.
 class IAuthorizationProcessorSink {
  public:
-  // True: the user is logged on, and his files are ready. False: the client has the refusal.
+  // Gets true when the user is logged on and the user's file system is ready, or false when the
+  // client has got an error.
   using Done = std::function<void(bool)>;
   virtual void LogInWithPassword(const std::string& userName, const VString& password,
                                  Done done) = 0;
-  enum class Adoption { LoggedOn, Refused, Answered };  // Answered: the client has another error
+  enum class Adoption { LoggedOn, Refused, Answered };  // Answered: the client has got an error
   virtual void AdoptLogin(const SharedLogin& login, std::function<void(Adoption)> done) = 0;
   virtual void ClearLoggedOn() = 0;
 
@@ -24,11 +25,11 @@ class IAuthorizationProcessorSink {
 
 // Decides for each request which user sends it.
 //
-// A connection is logged on while it holds a live token: that of a cookie, or one that is made from
-// a user's name and password. Only requests that present this token are the user's. When a request
-// presents another, the connection changes to the log-in of that token, as a proxy sends the
-// requests of several users over one connection. A log-in by password that is left so waits for the
-// next connection that brings the password.
+// A connection is logged on while it holds a valid token: that of a cookie, or one that is made
+// from a user's name and password. Only requests that present this token are the user's. If a
+// request presents another token, the connection changes to that token's log-in, since a proxy
+// sends the requests of several users over one connection. If the old log-in was by password, it
+// stays valid for the next connection that brings the same password.
 class AuthorizationProcessor {
  public:
   using Done = IAuthorizationProcessorSink::Done;
@@ -37,24 +38,23 @@ class AuthorizationProcessor {
                          IClientSession& session, TokenManager& tokens)
       : owner_(owner), sink_(sink), session_(session), tokens_(tokens) {}
 
-  // To be called when the head is complete. Logs the connection off if its token has ended in any
-  // process, and refuses a header that can't be read.
+  // To be called when the headers are complete. Logs the connection off if its token has ended in
+  // any process, and refuses an "Authorization" that can't be read.
   void ParseAuthorization(const HttpHeaders& headers);
   void ResetForRequest();
 
-  // Quiet leaves it to the caller to answer a browser without credentials, and a refused token.
+  // With Quiet, the caller answers if a browser has no credentials, or if the token is refused.
   enum class Refusal { Answered, Quiet };
   void ValidateAuthorization(Refusal refusal, Done done);
-  bool IsTokenInvalid();  // the cookie's
+  bool IsTokenInvalid();  // whether the request has a cookie with an invalid token
 
   bool IsLoggedOn() const { return isLoggedOn_; }
-  bool IsRequestLoggedOn() const;  // it presents what the connection is logged on with
+  bool IsRequestLoggedOn() const;  // whether the request presents the connection's token
   void Login(const std::string& userName, const VString& password, Done done);
   void Logout();  // ends the token that the request presents
   using Leaving = TokenManager::Leaving;
   void LogOff(Leaving why = Leaving::LoggedOff);  // of this connection alone
-  // With a challenge, and without the log-in page: a browser that sends a password shows it
-  // already.
+  // Answers 401 without the log-in page: a browser that sends a password shows that page already.
   void RefusePassword(AfterError after = AfterError::KeepOpen,
                       const IReportMessageParams& message = MakeMessage(msg::WebPasswordIncorrect));
 
@@ -75,7 +75,7 @@ class AuthorizationProcessor {
   IClientSession& session_;
   TokenManager& tokens_;
 
-  Credentials credentials_;  // of the request
-  std::optional<bool> verdict_;
+  Credentials credentials_;      // of the request
+  std::optional<bool> verdict_;  // whether the request is authorized, once that is decided
   bool isLoggedOn_ = false;
 };

@@ -4,8 +4,8 @@
 
 #include "httpsd/logins/SharedLogin.h"
 
-// Whether the client may use the log-in from this address. If the server has IPv4 and IPv6, a
-// browser tries both for each connection and takes the quicker one. So a log-in has one address of
-// each family, the first that it is used from. Of an IPv6 address only the network counts, as
-// clients change the rest.
+// Whether the client may use the log-in from this address. A log-in belongs to the first IPv4
+// address and the first IPv6 network from which it is used. If the server has both, browsers try
+// both for each connection and take the quicker one; and clients change the rest of their IPv6
+// address.
 bool AcceptAddress(SharedLogin& login, std::string_view address);

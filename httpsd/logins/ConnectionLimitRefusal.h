@@ -2,8 +2,8 @@
 
 #include "httpsd/message/ErrorResponse.h"
 
-// The answer to a log-in that fails at a connection limit. The daemon sets none so far: a browser
-// opens many connections for one page. No program uses this yet, only its tests.
+// The answer to a log-in that exceeds a connection limit. No program uses this yet: the daemon has
+// no such limit, since a browser opens many connections for one page.
 enum class ConnectionLimit { Total, PerUser };
 ErrorResponse RefuseAtConnectionLimit(const IErrorResponseSink& sink, ConnectionLimit limit,
                                       const VUnicodeString& userName);

@@ -11,7 +11,7 @@ static std::string_view TakeWord(std::string_view& text) {
   return word;
 }
 
-// False if the codec has left a part of the word over.
+// Returns false if only a part of the word could be decoded.
 static bool Decode(std::string_view word, VString& bytes) {
   size_t length = Base64Codec::MaxDecodedLength(word.size());
   const bool isWhole =
@@ -20,7 +20,7 @@ static bool Decode(std::string_view word, VString& bytes) {
   return isWhole;
 }
 
-// These return 0 or the message of what is wrong.
+// These functions return 0, or the message that says what is wrong.
 
 static uint32_t ReadBasic(std::string_view word, Credentials& credentials) {
   if (word.empty()) return msg::AuthorizationHasNoCredentials;

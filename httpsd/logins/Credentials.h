@@ -5,16 +5,16 @@
 
 enum class AuthorizationScheme { NoCredentials, Token, Basic, ProductScheme, Negotiate };
 
-// What a request presents, in its token cookie and its "Authorization" header. The header decides:
-// a client that keeps cookies sends the one of an earlier log-in along with the password.
+// The credentials in a request's token cookie and "Authorization" header. If it has both, the
+// header decides: a client may send the password along with the cookie of an earlier log-in.
 struct Credentials {
   AuthorizationScheme scheme = AuthorizationScheme::NoCredentials;
   std::string token;
-  std::string removal;  // of the cookie that brought it, as a value of "Set-Cookie"
+  std::string removal;  // the "Set-Cookie" value that deletes the token's cookie
   std::string userName;
   VString password{"", StringMode::Secure};
 
-  // Of a header that can't be read: the message, and as much of the header as the log may show.
+  // If "Authorization" can't be read: the message, and as much of the header as the log may show.
   uint32_t error = 0;
   std::string errorText;
 

@@ -30,22 +30,22 @@ class End final : public VUnknown<ISelectable> {
 bool MasterWatch::Begin() {
   int ends[2];
   if (pipe2(ends, O_CLOEXEC) != 0) return false;
-  if (held_ != -1) {
-    // Tells that this is no end. No process reads the byte, so all of them see it.
-    [[maybe_unused]] const ssize_t written = write(held_, "", 1);
-    close(signal_);
-    close(held_);
+  if (writingEnd_ != -1) {
+    // The byte tells the processes that this is a reload. None of them reads it, so all see it.
+    [[maybe_unused]] const ssize_t written = write(writingEnd_, "", 1);
+    close(readingEnd_);
+    close(writingEnd_);
   }
-  signal_ = ends[0];
-  held_ = ends[1];
+  readingEnd_ = ends[0];
+  writingEnd_ = ends[1];
   master_ = getpid();
   return true;
 }
 
 void MasterWatch::Await(std::function<void(bool isReload)> onEnd) {
-  if (getpid() == master_) return;  // it serves one connection itself, to be debugged
-  close(held_);
+  if (getpid() == master_) return;  // for debugging, the master can serve a connection itself
+  close(writingEnd_);
   const auto end = MakeObject<End>(std::move(onEnd));
-  if (!GetSelector()->Register(signal_, end.Get())) return;
-  GetSelector()->SetWriteInterest(signal_, false);
+  if (!GetSelector()->Register(readingEnd_, end.Get())) return;
+  GetSelector()->SetWriteInterest(readingEnd_, false);
 }

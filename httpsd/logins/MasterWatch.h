@@ -8,14 +8,14 @@
 // its configuration. A master that starts later doesn't know the log-ins of these processes.
 class MasterWatch {
  public:
-  // In the master, at its start and at each reload. False with the cause in the last error, and
-  // nothing has changed.
+  // The master calls this at its start and at each reload. After a failure, nothing has changed,
+  // and the last error has the cause.
   bool Begin();
-  // In the process of a connection, which calls `onEnd` from its event loop. To be called first:
-  // until then the process itself keeps the others from hearing of the end.
+  // Each connection's process calls this as soon as it begins. Until then it holds the pipe open,
+  // and the other processes can't notice the master's end. `onEnd` is called from the event loop.
   void Await(std::function<void(bool isReload)> onEnd);
 
  private:
   pid_t master_ = 0;
-  int signal_ = -1, held_ = -1;  // a pipe; its writing end is the master's, and goes with it
+  int readingEnd_ = -1, writingEnd_ = -1;  // of a pipe. Only the master holds the writing end
 };

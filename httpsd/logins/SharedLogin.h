@@ -33,7 +33,7 @@ struct SharedLogin {
   std::array<size_t, 2> subconfigurations = {};
 
   char clientAddress[kAddressSize] = {};  // where the user logged in from; without port
-  char otherAddress[kAddressSize] = {};   // the first one of the other family
+  char otherAddress[kAddressSize] = {};   // the first one of the other family: see AcceptAddress
   char serverAddress[kAddressSize] = {};
   uint16_t clientPort = 0, serverPort = 0;
   char protocol[8] = {};  // as triggers have it

@@ -3,7 +3,7 @@
 #include "httpsd/logins/SharedLogin.h"
 #include "httpsd/message/HttpStatus.h"
 
-// What is told of a token that has ended.
+// What the log and the client are told of a token that has ended.
 struct TokenEndTexts {
   TokenEnd reason;
   uint32_t words;    // for the end of a log line

@@ -36,13 +36,13 @@ static std::string FormatToken(std::span<const uint8_t> bytes) {
   return VString(VBytesToHex(bytes.data(), bytes.size())).c_str();
 }
 
-// Empty without a random source: anything else could be guessed.
+// Returns nothing without a random source, since any other token could be guessed.
 static std::string GenerateToken() {
   uint8_t bytes[32];
   return FillRandomly(bytes) ? FormatToken(bytes) : "";
 }
 
-// False if the text doesn't fit: a name that is cut off could be another user's.
+// Returns false if the text doesn't fit: a name that is cut off could be another user's.
 template <size_t kSize>
 static bool Store(char (&field)[kSize], std::string_view text) {
   if (text.size() >= kSize) return false;
@@ -166,7 +166,7 @@ void TokenManager::OnProcessEnded(pid_t process) {
   ReportEnded();
 }
 
-// ---- Telling of the end. ----
+// ---- Reporting tokens that have ended. ----
 
 void TokenManager::ReportEnded() {
   for (const EndedLogin& ended : std::exchange(ended_, {})) ReportEnd(ended);
@@ -188,7 +188,8 @@ static std::shared_ptr<const KovelConfig> FindConfig(const SharedLogin& login) {
   return result;
 }
 
-// Everything comes from the record: this process may serve another user by now, or be the master.
+// Uses the login's record and not the session: this process may serve another user by now, or be
+// the master.
 void TokenManager::ReportEnd(const EndedLogin& ended) {
   const SharedLogin& login = ended.login;
   const UserPointer user = CreateUser(login.sessionNumber);

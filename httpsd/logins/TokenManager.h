@@ -10,35 +10,36 @@
 // process uses any more. The process that ends a token logs that and fires the Logout triggers.
 class TokenManager {
  public:
-  bool Create(IReportMessageParams& error);  // in the master
+  bool Create(IReportMessageParams& error);  // called by the master, before its first fork
   uint32_t NextSessionNumber() { return cache_.NextSessionNumber(); }
 
   // ---- In a session process. ----
   void BeginSession(IClientSession& session) { session_ = &session; }  // to be called first
 
   // ---- During a request, while the process holds no token. ----
-  // For the user who has logged in: `passwordToken`, or a random one if that is empty. Returns 0 or
-  // the message of the failure.
+  // Issues a token to the user who has logged in: `passwordToken`, or a random one if that is
+  // empty. Returns 0 or the message of the failure.
   uint32_t IssueToken(bool outlivesConnections, const std::string& passwordToken);
   // Returns why the token is refused, if it is.
   std::optional<TokenEnd> ValidateToken(const std::string& token);
-  // Takes over a log-in with the same password that waits for a connection. False if there is none.
+  // Takes over a log-in with the same password that no connection uses. Returns false without one.
   bool TakeToken(const std::string& passwordToken);
 
-  // ---- The token that it holds. ----
+  // ---- The token that the process holds. ----
   const std::string& GetToken() const { return token_; }  // empty: none
   const SharedLogin* GetLogin() const { return hold_ ? &hold_->login : nullptr; }
-  std::optional<TokenEnd> BeginRequest();  // why it has ended meanwhile, if it has
+  std::optional<TokenEnd> BeginRequest();  // returns why the token has ended, if it has
   void EndRequest();
   using Leaving = VGlobalTokenCache::Leaving;
   void RemoveConnection(Leaving why = Leaving::Closed);
 
-  void EndToken(std::string_view token, TokenEnd reason);  // any token
+  void EndToken(std::string_view token, TokenEnd reason);  // also one of other processes
 
-  // The token that stands for this password, from this client's address, until the master ends.
+  // Makes a token of the user's name, the password and the client's address. It is always the same,
+  // until the master ends.
   std::string GetPasswordToken(const std::string& userName, const VString& password) const;
 
-  // Tells when the master has ended. The next one has a table of its own.
+  // Sessions must end with their master: the next master has another token table.
   MasterWatch& GetMasterWatch() { return master_; }
 
   // ---- In the master. ----
@@ -57,5 +58,5 @@ class TokenManager {
 
   std::string token_;
   std::optional<VGlobalTokenCache::Hold> hold_;
-  IClientSession* session_ = nullptr;  // of this process, unless it is the master
+  IClientSession* session_ = nullptr;  // null in the master
 };

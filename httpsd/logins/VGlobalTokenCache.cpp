@@ -21,8 +21,8 @@ struct TokenRecord {
   SharedLogin login;
 };
 
-// Records count neither connections nor requests: a process that is killed halfway through a change
-// would leave a count wrong for good.
+// One entry for each connection. Counters in the TokenRecords wouldn't do: if a process is killed
+// halfway through a change, they would stay wrong for good.
 struct TokenConnection {
   pid_t process;  // 0: free
   uint32_t record;
@@ -30,7 +30,7 @@ struct TokenConnection {
   bool isRequestRunning;
 };
 
-// Only the entries that were ever in use are looked at, and only their pages are touched.
+// Searches only the entries that were ever in use, so that the others take no memory.
 template <class Entry, size_t kLimit>
 struct TokenTable {
   size_t used;
@@ -88,7 +88,7 @@ class VGlobalTokenCache::Access {
     });
   }
 
-  // Null if the record has been given to another log-in.
+  // Returns null if the record has been given to another log-in.
   TokenRecord* GetRecord(const TokenConnection& connection) const {
     TokenRecord& record = data_->records.entries[connection.record];
     return record.serial == connection.serial ? &record : nullptr;
@@ -98,7 +98,8 @@ class VGlobalTokenCache::Access {
     return data_->connections.FindOrAppend([](const TokenConnection& c) { return c.process == 0; });
   }
 
-  // If no record is free, that of the log-in that ended first; else, that has been idle longest.
+  // Returns a free record. If there is none, returns that of the log-in that ended first, and if
+  // none has ended, that of the one that has been idle longest.
   TokenRecord& FindRoom() const {
     const auto isFree = [](const TokenRecord& record) {
       return record.state == TokenRecord::State::Free;

@@ -11,8 +11,8 @@
 #include "httpsd/logins/SharedLogin.h"
 
 // The web log-ins of all processes of the daemon: live tokens, tokens that have ended with their
-// reasons, and which process uses which token. It is made before the first fork. If the lock can't
-// be had, nothing changes and no token is valid.
+// reasons, and which process uses which token. The master creates it before the first fork. If
+// locking fails, nothing changes and no token is valid.
 //
 // A log-in ends only once, though several processes may find that it must. The call that ends it
 // adds it to `ended`, and the caller logs that.
@@ -21,38 +21,38 @@ class VGlobalTokenCache {
   static constexpr size_t kTokenLength = 95;
   static constexpr size_t kTokenLimit = 5000;
   static constexpr size_t kConnectionLimit = 32768;
-  static constexpr time_t kRetentionSeconds = 1800;  // of the reason why a token ended
+  static constexpr time_t kRetentionSeconds = 1800;  // for the reason why a token has ended
 
   using EndedList = std::vector<EndedLogin>;
   // A connection's use of a token. It begins within a request.
   struct Hold {
     size_t index;
-    SharedLogin login;  // as it was then
+    SharedLogin login;  // as it was at that time
   };
 
   bool Create(IReportMessageParams& error);
   uint32_t NextSessionNumber();
 
-  // If there are too many, the log-in that has been idle longest ends. Nothing only if there are
-  // too many connections.
+  // If there are too many log-ins, the one that has been idle longest ends. Returns nothing if
+  // there are too many connections.
   std::optional<Hold> AddToken(std::string_view token, const SharedLogin& login, pid_t process,
                                EndedList& ended);
-  // Nothing, with the reason, if the token isn't live. An address that AcceptAddress refuses ends
-  // it.
+  // Returns nothing and sets `reason` if the token isn't live. If AcceptAddress refuses the
+  // address, the token ends.
   std::optional<Hold> JoinToken(std::string_view token, std::string_view clientAddress,
                                 pid_t process, TokenEnd& reason, EndedList& ended);
-  // Log-ins with the same password have the same token, and each serves one connection at a time.
-  // This takes over one that waits for a connection, if there is any.
+  // Log-ins of a user by password have the same token, and each serves one connection at a time.
+  // TakeToken takes over one that no connection uses, if there is any.
   std::optional<Hold> TakeToken(std::string_view token, pid_t process, EndedList& ended);
   void EndToken(std::string_view token, TokenEnd reason, EndedList& ended);
 
-  // A token isn't idle while a request runs. BeginRequest answers why it has ended, if it has. With
-  // EndRequest, the other connections get to know the user's umask.
+  // A token isn't idle between these two calls. BeginRequest returns why the token has ended, if it
+  // has. EndRequest stores the user's umask for the log-in's other connections.
   std::optional<TokenEnd> BeginRequest(const Hold& hold, EndedList& ended);
   void EndRequest(const Hold& hold, std::optional<mode_t> umask = {});
-  // Called by the process itself, and by the master when the process has ended. A connection that
-  // leaves ForAnotherLogin is a proxy's. If its log-in was by password, it waits from then on for
-  // the next connection that brings the password, until one logs off.
+  // Called by the process itself, and by the master when the process has ended. ForAnotherLogin
+  // means that a proxy has sent another user's request on the connection. After that, a log-in by
+  // password stays valid without a connection, until a connection that uses it logs off.
   enum class Leaving { Closed, LoggedOff, ForAnotherLogin };
   void RemoveConnection(pid_t process, EndedList& ended, Leaving why = Leaving::Closed);
 
