@@ -3,21 +3,21 @@
 import { ROOT, encodeName, fromText } from "./paths.js";
 import { parseXml, post, readValue } from "./server.js";
 
-// The user's name, the folder in which he begins, and the topmost one that he may see.
+// The user's name, the folder where the user begins, and the topmost one that the user may see.
 function readUser(xml) {
   const home = fromText(readValue(xml, "home-directory") ?? ROOT);
   const top = readValue(xml, "root-directory") ? ROOT : home;
   return { name: readValue(xml, "user-name"), home, top };
 }
 
-// The user, or null when nobody is logged in.
+// Returns the user, or null if nobody is logged in.
 async function findLogin() {
   const xml = parseXml(await post("auth-info"));
   return readValue(xml, "authenticated") === "1" ? readUser(xml) : null;
 }
 
-// The same. While the server can't be reached, it tries again and calls `tell` each time: the user
-// may be logged in still, and must not be asked for the password.
+// Like findLogin, but while the server can't be reached, tries again and calls `tell` each time:
+// the user may still be logged in, and must not be asked for the password.
 export async function awaitLogin(tell = () => {}) {
   for (;;) {
     try {

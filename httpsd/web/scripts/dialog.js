@@ -1,4 +1,4 @@
-// Questions, one at a time.
+// Asks the user questions, one at a time.
 
 import { byId, createElement } from "./elements.js";
 
@@ -39,7 +39,7 @@ function show(question, resolve) {
     } catch (error) {
       byId("dialog-error").textContent = error.message;
       if (error.endsLogin) dialog.close();
-      else if (!dialog.open) dialog.showModal();  // closed meanwhile, but this must be seen
+      else if (!dialog.open) dialog.showModal();  // the user has closed it, but must see the error
     }
     dialog.ariaBusy = null;
   }
@@ -51,7 +51,7 @@ function show(question, resolve) {
   byId("dialog-cancel").onclick = close;
   question.signal.addEventListener("abort", close);
   byId("dialog-others").onclick = ({ target }) => {
-    answer = target.closest("button")?.value;  // translators put elements into it
+    answer = target.closest("button")?.value;  // page translators put elements into buttons
     dialog.close();
   };
   dialog.onclose = async () => {
@@ -68,9 +68,9 @@ function show(question, resolve) {
   field.setSelectionRange(0, extension > 0 ? extension : field.value.length);
 }
 
-// Answers "confirm", null, or a key of `others`, which has the texts of further buttons. With a
-// `label` it asks for a text. `act` is given that text and does the work; if it fails, the dialog
-// says why and stays. `signal` withdraws the question.
+// Returns "confirm", a key of `others`, which has the texts of further buttons, or null if the user
+// cancels. With a `label`, the dialog asks for a text. `act` gets that text and does the work; if
+// it fails, the dialog shows the error and stays open. `signal` withdraws the question.
 export function ask(question) {
   lastQuestion = lastQuestion.then(() => new Promise((resolve) => show(question, resolve)));
   return lastQuestion;

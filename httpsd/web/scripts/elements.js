@@ -1,4 +1,5 @@
-// All markup stands in the pages. Scripts copy templates and set text, so no name is ever parsed.
+// All markup stands in the pages. Scripts copy templates and set text, so file names are never
+// parsed as HTML.
 
 export const byId = (id) => document.getElementById(id);
 
@@ -8,6 +9,6 @@ export function createElement(tag, properties) {
   return Object.assign(document.createElement(tag), properties);
 }
 
-// With a modifier key a link is the browser's to open.
+// If a modifier key is held, the browser opens the link itself, for example in a new tab.
 export const isPlainClick = (event) =>
   !(event.ctrlKey || event.metaKey || event.shiftKey || event.altKey);

@@ -8,7 +8,8 @@ import { announce, clearProblem, showProblem } from "./notices.js";
 import { dataAddress, encodeName, join, nameOf, parentOf } from "./paths.js";
 import * as server from "./server.js";
 
-// After Back, the question would seem to be about the new folder's entry of that name.
+// Withdraws the question when the user leaves the folder: it would seem to be about an entry of the
+// new one.
 const askHere = (question) => ask({ ...question, signal: visitSignal() });
 
 function readName(text) {
@@ -25,7 +26,7 @@ export function download(path) {
   announce(`Downloading “${nameOf(path)}”.`);
 }
 
-// Asks first, because the browser wouldn't tell why a download is refused.
+// Asks the server first, because the browser wouldn't tell why a download is refused.
 async function open({ path, name, kind }) {
   try {
     if (kind !== "folder" && await server.isFile(path)) download(path);

@@ -4,7 +4,7 @@ import { byId, copyTemplate, createElement } from "./elements.js";
 import { formatDate, formatSize } from "./format.js";
 import { folderAddress } from "./paths.js";
 
-// The browser lays out only the groups in view, and still finds and reads out every row.
+// The browser lays out only the groups of rows in view, and still finds and reads out every row.
 const ROWS_IN_GROUP = 100;
 
 const table = byId("entries");
@@ -51,13 +51,13 @@ function arrange() {
 
 export const entryAt = (element) => entryOfRow.get(element.closest("tr"));
 
-// Whether there is such an entry.
+// Returns whether there is such an entry.
 export function focusEntry(path, action = "open", options = {}) {
   rows.get(path)?.querySelector(`[data-action=${action}]`).focus(options);
   return rows.has(path);
 }
 
-// The next entry, or the one before the last.
+// Returns the next entry, or the previous one if `entry` is the last.
 export function findNeighbour(entry) {
   const index = entries.findIndex(({ path }) => path === entry.path);
   return entries[index + 1] ?? entries[index - 1];

@@ -87,12 +87,13 @@ function load() {
   return refresh(entry, scrolled);
 }
 
-// The list comes too late for the browser to find the place in it again by itself.
+// Remembers the place in the list for the Back button. The browser can't do that by itself, because
+// the list comes too late.
 function keepPlace(entry) {
   if (!view.hidden) history.replaceState({ entry, scrolled: scrollY }, "");
 }
 
-// On the way up to `folder`, its entry through which `path` was reached.
+// Returns the entry of `folder` that leads to `path`, if `path` lies below `folder`.
 function findStep(path, folder) {
   if (path === folder || !isWithin(path, folder)) return undefined;
   return parentOf(path) === folder ? path : findStep(parentOf(path), folder);
@@ -112,7 +113,7 @@ export function openFolderView(folder, topFolder) {
   return load();
 }
 
-// Nothing of it stays for the next user of this browser.
+// Also removes the list from the page, so that the next user of this browser can't see it.
 export function closeFolderView() {
   endVisit();
   view.hidden = true;

@@ -1,6 +1,5 @@
-// Reading a folder. An entry is {path, name, kind, size, modified, isRoot}; its kind is "folder",
-// "link" or "file", and a number that is unknown is NaN. Users can't change the list of their
-// roots.
+// Reads folders. An entry is {path, name, kind, size, modified, isRoot}; its kind is "folder",
+// "link" or "file", and an unknown number is NaN. Users can't rename or delete their roots.
 
 import { dataAddress, encodeName, fromAddress, join, nameOf } from "./paths.js";
 import { ServerError, Status, connectionLost, holdsFile, parseXml, readText, readValue, request }
@@ -28,7 +27,7 @@ function readListing(folder, text) {
       (entry.querySelector("time")?.getAttribute("modified") ?? NaN) * 1000) }));
 }
 
-// WebDAV's listing has the bytes of each name.
+// Reads the folder by WebDAV, whose listing has the bytes of each name.
 async function readProperties(folder, signal) {
   const response = await request(folder, { method: "PROPFIND", headers: { Depth: "1" }, signal });
   return [...parseWhole(await readText(response)).querySelectorAll("response")]
@@ -47,6 +46,6 @@ export async function listFolder(folder, signal) {
     throw new ServerError(Status.notFound, "This is a file, not a folder.");
   }
   const text = await readText(response);
-  // This character stands for whatever XML can't hold.
+  // The server writes this character for those that XML can't hold.
   return text.includes("\uFFFD") ? readProperties(folder, signal) : readListing(folder, text);
 }

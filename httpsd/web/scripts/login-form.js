@@ -11,7 +11,7 @@ export function closeLoginForm() {
   form.hidden = true;
 }
 
-// Answers the user once he has logged in. `note` says why he is asked to.
+// Returns the user once the log-in has succeeded. `note` tells the user why it is needed.
 export function askForLogin(note = "") {
   document.title = "Log in – Tervox";
   form.hidden = false;

@@ -1,4 +1,4 @@
-// From the log-in to the files and back.
+// Leads from the log-in to the files and back.
 
 import { awaitLogin, logOut } from "./account.js";
 import { ask } from "./dialog.js";
@@ -19,7 +19,7 @@ import "./upload-sources.js";
 const otherTabs = new BroadcastChannel("login");
 let user;
 
-// Nothing of one user's page is for the next user, above all no upload.
+// Another user must get nothing of this user's page, above all none of the uploads.
 function beginAnew() {
   uploads.forEach(dismiss);
   location.reload();
@@ -30,14 +30,14 @@ async function enter({ name, home, top }) {
   if (name !== user) return beginAnew();
   closeLoginForm();
   byId("account").hidden = false;
-  // The bare address of the server leads home, unless the user has climbed there.
+  // The bare address of the server leads home, unless the user has gone up to the top folder.
   const path = currentFolder() === ROOT && !history.state ? home : currentFolder();
   const wantsFile = !location.pathname.endsWith("/") && await isFile(path).catch(() => false);
   await openFolderView(wantsFile ? parentOf(path) : path, top);
   if (wantsFile) download(path);
 }
 
-// The address stays, and so leads to the same folder afterwards.
+// The address stays as it is, so that the next log-in leads to the same folder.
 async function leave(note) {
   byId("account").hidden = true;
   closeFolderView();
@@ -76,7 +76,7 @@ otherTabs.addEventListener("message", async ({ data }) => {
   if (login) enter(login);
 });
 
-// The browser has brought the page back as it was, and another user may have logged in since.
+// After Back, a browser may show the page as it was, though another user has logged in since.
 addEventListener("pageshow", ({ persisted }) => {
   if (persisted) beginAnew();
 });

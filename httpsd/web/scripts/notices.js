@@ -1,18 +1,18 @@
-// What the page tells outside its dialog.
+// Messages outside the dialog.
 
 import { byId } from "./elements.js";
 
 const ANNOUNCEMENT_MILLISECONDS = 4000;
 let timer;
 
-// Good news, which goes by itself.
+// Shows good news for some seconds.
 export function announce(text) {
   byId("announcement").textContent = text;
   clearTimeout(timer);
   timer = setTimeout(() => byId("announcement").replaceChildren(), ANNOUNCEMENT_MILLISECONDS);
 }
 
-// The log-in form tells of an ended log-in.
+// Does nothing if the log-in has ended, as the log-in form says so.
 export function showProblem(what, error) {
   if (error.endsLogin) return;
   byId("problem").hidden = false;

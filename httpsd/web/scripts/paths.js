@@ -27,12 +27,12 @@ export const fromText = (text) => ROOT + split(text).map(encodeName).join("/");
 export const fromAddress = (address) =>
   ROOT + split(address).map((name) => encodeBytes(toBytes(name))).join("/");
 
-// "image (2).jpg" for "image.jpg".
+// Makes "image (2).jpg" of "image.jpg".
 export const addNumber = (path, number) =>
   path.replace(/([^/])(\.[^./]*)?$/, `$1${encodeName(` (${number})`)}$2`);
 
 export const folderAddress = (path) => join(path, "");
-// Without the query the server answers a browser with this page wherever it can.
+// Without the query, the server would answer a browser with this page.
 export const dataAddress = (path) => `${path}?data`;
 
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });

@@ -1,4 +1,4 @@
-// Requests, and what their failures are called.
+// Requests to the server, and the words for their failures.
 
 import { dataAddress, encodeName } from "./paths.js";
 
@@ -13,13 +13,13 @@ const LOGIN_ENDINGS = {
   [Status.addressChanged]: "Your log-in has ended because your network address changed.",
 };
 
-// The system's words for these mislead people: "no space left on device" sounds like their phone.
+// The server's words for these mislead people: "no space left on device" sounds like their phone.
 const PLAIN_WORDS = {
   [Status.notFound]: "The file or folder is no longer there.",
   [Status.full]: "The server has no space left for your files.",
 };
 
-// "login-ended", with the error as its detail.
+// Sends "login-ended", with the error as its detail.
 export const serverEvents = new EventTarget();
 let login = new AbortController();
 
@@ -33,12 +33,13 @@ export class ServerError extends Error {
     return this.status in LOGIN_ENDINGS;
   }
 
-  // Perhaps for a moment only. A proxy before the server answers with these numbers then.
+  // Whether the server can't be reached, perhaps only for a moment. If there is a proxy before it,
+  // that answers with one of these numbers.
   get isUnreachable() {
     return [Status.none, 502, 503, 504].includes(this.status);
   }
 
-  // Other requests may still succeed.
+  // Whether the server refused only this request, so that others may succeed.
   get isRefusal() {
     return this.status !== Status.none && !this.endsLogin;
   }
@@ -61,7 +62,8 @@ export const connectionLost = () =>
 export const parseXml = (text) => new DOMParser().parseFromString(text, "text/xml");
 export const readValue = (xml, name) => xml.querySelector(name)?.textContent;
 
-// An ended log-in is answered with this page instead of words.
+// Makes an error of the server's answer. If the log-in has ended, that is this page, and no
+// message.
 export function readRefusal(status, type, body) {
   if (status in PLAIN_WORDS) return new ServerError(status, PLAIN_WORDS[status]);
   const words = body && type?.startsWith("text/xml") && readValue(parseXml(body), "Message");
@@ -104,13 +106,14 @@ export const rename = (path, name) => post("rename", { path, new_name: encodeNam
 
 export const holdsFile = (response) => response.headers.has("Content-Disposition");
 
-// Whether it is a file or a folder; fails if it can't be read. No file has the range that is asked
-// for, so the server counts no download. HEAD may be turned off, and its refusals have no words.
+// Returns whether the path is a file and not a folder, and fails if it can't be read. Asks for a
+// range that no file has, so that the server counts no download. HEAD wouldn't do: it may be turned
+// off, and its errors have no message.
 export async function isFile(path) {
   try {
     const response = await request(dataAddress(path), { headers: { Range: "bytes=-0" } });
     await response.body?.cancel();
-    return holdsFile(response);  // an empty file comes as it is
+    return holdsFile(response);  // the answer for an empty file is the file itself
   } catch (error) {
     if (error.status === Status.emptyRange) return true;
     throw error;

@@ -1,4 +1,4 @@
-// Downloads a file that the server makes up, and tells how fast it comes.
+// Downloads a file that the server makes up, and shows how fast it comes.
 
 import { byId } from "./elements.js";
 import { formatBitRate, formatProgress, formatSize } from "./format.js";

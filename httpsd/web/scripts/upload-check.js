@@ -1,4 +1,4 @@
-// Asking before an upload replaces a file.
+// Asks the user before an upload replaces a file.
 
 import { ask } from "./dialog.js";
 import { formatCount } from "./format.js";
@@ -9,8 +9,8 @@ import { enqueue, fail, labelOf } from "./upload-queue.js";
 
 const MOST_NAMES = 100;
 
-// The kind of each entry of a folder, by its path. A folder that can't be read may take files all
-// the same.
+// Returns the kind of each entry of a folder, by its path. Returns none if the folder can't be
+// read: the user may still be allowed to upload to it.
 async function readKinds(folder) {
   const entries = await listFolder(folder).catch((error) => {
     if (error.isRefusal) return [];
@@ -19,7 +19,7 @@ async function readKinds(folder) {
   return new Map(entries.map(({ path, kind }) => [path, kind]));
 }
 
-// Those that would replace a file, as far as the user may see it.
+// Returns the uploads that would replace a file, as far as the user may see which files there are.
 async function findReplacing(uploads) {
   const folders = new Map();
   // Looks from `base` downwards, because the server counts the listing of a file as a download, and
@@ -37,7 +37,7 @@ async function findReplacing(uploads) {
   return uploads.filter(({ file }, index) => file && kinds[index] && kinds[index] !== "folder");
 }
 
-// Answers the uploads that the user goes on with.
+// Returns the uploads with which the user wants to go on.
 async function choose(uploads, signal) {
   const replacing = await findReplacing(uploads);
   if (replacing.length === 0) return uploads;

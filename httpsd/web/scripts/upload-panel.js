@@ -6,7 +6,7 @@ import { start } from "./upload-check.js";
 import { cancel, dismiss, findUnfinished, inState, labelOf, queueEvents, uploads }
   from "./upload-queue.js";
 
-// In the order of the list.
+// The list shows uploads in this order of their states.
 const ICONS = {
   failed: "icon-alert", running: "icon-upload", waiting: "icon-file", cancelled: "icon-close",
   done: "icon-check",
@@ -111,7 +111,7 @@ byId("retry-all").addEventListener("click", () => start(inState("failed")));
 byId("cancel-all").addEventListener("click", () => findUnfinished().forEach(cancel));
 byId("close-uploads").addEventListener("click", () => uploads.forEach(dismiss));
 
-// The focus must not move to a row that the panel covers.
+// Tells the styles how much the panel covers, so that the focused row is never below it.
 new ResizeObserver(() => {
   document.documentElement.style.setProperty("--covered", `${panel.offsetHeight}px`);
 }).observe(panel);

@@ -1,4 +1,4 @@
-// Uploads, one after the other. An upload is
+// Sends uploads one after the other. An upload is
 // {base, path, file, replaces, isTaken, state, sent, note}:
 // - `base`: the folder that it was dropped on
 // - `file`: an empty folder has none
@@ -12,7 +12,7 @@ import { serverEvents } from "./server.js";
 import { send } from "./upload-request.js";
 
 export const uploads = new Set();
-// "progress", with the upload as its detail, "change" and "idle".
+// Sends "progress", with the upload as its detail, "change" and "idle".
 export const queueEvents = new EventTarget();
 let running = null;
 
@@ -38,7 +38,7 @@ async function run(upload, signal) {
   } catch (error) {
     if (signal.aborted) setState(upload, "cancelled");
     else setState(upload, "failed", error.message);
-    // The other uploads would fail as well, though the server may be back soon.
+    // Waits until the server is back: otherwise the other uploads would fail as well.
     if (error.isUnreachable && !signal.aborted) await awaitLogin();
   }
 }
@@ -80,5 +80,5 @@ export function dismiss(upload) {
   tell("change");
 }
 
-// Another user may log in next.
+// When the log-in ends, the waiting uploads fail, because another user may log in next.
 serverEvents.addEventListener("login-ended", ({ detail }) => fail(inState("waiting"), detail));

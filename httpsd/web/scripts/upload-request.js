@@ -1,9 +1,10 @@
-// Bringing one upload to the server: a file, or an empty folder.
+// Sends one upload to the server: a file, or an empty folder.
 
 import { addNumber, lastOf, parentOf, toBytes } from "./paths.js";
 import { Status, connectionLost, createFolder, isFile, readRefusal, request } from "./server.js";
 
-// By hand, because FormData changes quotes and line ends in a name, and can't send a folder's bytes.
+// Doesn't use FormData, which changes quotes and line ends in a name, and can't send a folder's
+// bytes.
 function makeBody({ path, file }) {
   const boundary = crypto.getRandomValues(new Uint32Array(4)).join("-");
   const head = (parameters) =>
@@ -14,8 +15,9 @@ function makeBody({ path, file }) {
   ], { type: `multipart/form-data; boundary=${boundary}` });
 }
 
-// A browser won't read a file that has changed or gone since it was chosen, and some would wait for
-// it for ever. Of one that has got shorter, some give no last byte.
+// Whether the browser can still read the file. It can't if the file has changed or gone since it
+// was chosen, and some browsers would then never end the upload. If the file has become shorter,
+// some return no last byte.
 const canRead = (file) => file.slice(-1).arrayBuffer()
   .then(({ byteLength }) => byteLength === Math.min(file.size, 1), () => false);
 
@@ -38,7 +40,7 @@ function postFile(upload, signal, update) {
   });
 }
 
-// Also in a folder that takes files and can't be read.
+// Works also in a folder to which the user may upload, but which the user can't read.
 async function exists(path, signal) {
   try {
     await request(path, { method: "PROPFIND", headers: { Depth: "0" }, signal });
@@ -49,7 +51,8 @@ async function exists(path, signal) {
   return true;
 }
 
-// No upload replaces a file unless the user has said so. If its name is taken, it gets a number.
+// An upload replaces a file only if the user has agreed. Otherwise, if its name is taken, it gets a
+// number.
 async function sendFile(upload, signal, update) {
   if (!await canRead(upload.file)) {
     throw new Error("The file can’t be read. If it was changed or moved, choose it again.");

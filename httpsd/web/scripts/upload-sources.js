@@ -61,7 +61,7 @@ for (const kind of ["files", "folder"]) {
 const hasFiles = (event) => event.dataTransfer.types.includes("Files");
 const mayDrop = () => takesFiles() && !byId("dialog").open;
 
-// Left to itself, the browser would show the file in place of this page.
+// Without this, the browser would show the file in place of this page.
 function onDrag(event) {
   if (!hasFiles(event)) return;
   event.preventDefault();
