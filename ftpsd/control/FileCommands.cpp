@@ -58,7 +58,7 @@ void FtpCommandProcessor::ProcessMkd() {
 }
 
 void FtpCommandProcessor::MakeDirectory() {
-  const SftpAttrib attributes(kAttributeVersion);
+  const SftpAttrib attributes;
   const Status status = file_calls::CreateDirectory(GetFiles(), argument_, attributes);
   if (!status) return ReplyFailure(status, msg::FtpDirectoryNotMade);
   VString path = argument_;
@@ -91,7 +91,7 @@ void FtpCommandProcessor::ProcessDele() {
 }
 
 void FtpCommandProcessor::ProcessRnfr() {
-  SftpAttrib attributes(kAttributeVersion);
+  SftpAttrib attributes;
   const Status found =
       argument_.IsEmpty() ? Status(ENOENT) : file_calls::Stat(GetFiles(), argument_, attributes);
   if (!found) {
@@ -112,7 +112,7 @@ void FtpCommandProcessor::ProcessRnto() {
 // ---- Facts. ----
 
 void FtpCommandProcessor::ProcessSize() {
-  SftpAttrib attributes(kAttributeVersion);
+  SftpAttrib attributes;
   Status status =
       argument_.IsEmpty() ? Status(ENOENT) : file_calls::Stat(GetFiles(), argument_, attributes);
   if (IsDirectory(attributes)) status = Status(ENOENT);
@@ -125,7 +125,7 @@ void FtpCommandProcessor::ProcessSize() {
 
 void FtpCommandProcessor::ProcessMdtm() {
   if (argument_.IsEmpty()) return Reply(msg::FtpMdtmInvalid);
-  SftpAttrib attributes(kAttributeVersion);
+  SftpAttrib attributes;
   Status status = file_calls::Stat(GetFiles(), argument_, attributes);
   if (IsDirectory(attributes)) status = Status(ENOENT);  // some clients recognise folders by this
   if (status && !attributes.Has(sftp_attr::kModifyTime)) status = Status(EOPNOTSUPP);
@@ -136,7 +136,7 @@ void FtpCommandProcessor::ProcessMdtm() {
 
 void FtpCommandProcessor::ProcessMlst() {
   const VString path = argument_.IsEmpty() ? "." : argument_;
-  SftpAttrib attributes(kAttributeVersion);
+  SftpAttrib attributes;
   const Status status = file_calls::Stat(GetFiles(), path, attributes);
   if (!status) return ReplyFailure(status, msg::FtpMlstFailed);
   VString name = path;
@@ -163,7 +163,7 @@ void FtpCommandProcessor::ProcessMfmt() {
 }
 
 void FtpCommandProcessor::ModifyFacts(const ParsedFacts& facts) {
-  SftpAttrib attributes(kAttributeVersion);
+  SftpAttrib attributes;
   if (facts.given & fact::kModify) attributes.SetModifyTime(facts.modifyTime);
   if (facts.modifyTime.nanoseconds != 0) attributes.flags |= sftp_attr::kSubsecondTimes;
   if (facts.given & fact::kUnixMode) attributes.SetPermissions(facts.mode);

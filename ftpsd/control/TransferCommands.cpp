@@ -115,7 +115,7 @@ void FtpCommandProcessor::SetActiveTarget(const AddressPointer& address, uint32_
 // ---- Transfers. ----
 
 void FtpCommandProcessor::ProcessMlsd() {
-  SSH2::SftpAttrib attributes(kAttributeVersion);
+  SSH2::SftpAttrib attributes;
   const Status status =
       file_calls::Stat(GetFiles(), argument_.IsEmpty() ? "." : argument_, attributes);
   if (!status) return ReplyFailure(status, msg::FtpMlsdFailed);

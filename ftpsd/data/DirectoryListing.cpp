@@ -21,7 +21,7 @@ Status DirectoryListing::Open() {
   const std::string_view given = request_.path;
   const VString path(request_.kind == TransferKind::Mlsd ? given : TakePattern(TakeOptions(given)));
 
-  SSH2::SftpAttrib attributes(kAttributeVersion);
+  SSH2::SftpAttrib attributes;
   const VString folder = path.IsEmpty() ? "." : path;
   if (const Status status = file_calls::Stat(files_, folder, attributes); !status) return status;
   if (!IsDirectory(attributes)) {
@@ -44,7 +44,7 @@ std::string_view DirectoryListing::TakeOptions(std::string_view path) {
   // folder, and a client that wants to empty «-old» would delete the wrong files. But the first
   // word of LIST is always an option if it begins with "-".
   bool mayBeName = request_.kind == TransferKind::Nlst;
-  SSH2::SftpAttrib attributes(kAttributeVersion);
+  SSH2::SftpAttrib attributes;
   while (path.starts_with('-') && !(mayBeName && file_calls::Stat(files_, path, attributes))) {
     const std::string_view option = TakeField(path, ' ');
     if (option == "--") break;
@@ -61,7 +61,7 @@ std::string_view DirectoryListing::TakeOptions(std::string_view path) {
 // Takes a pattern off the path, and returns the folder whose names must match it.
 std::string_view DirectoryListing::TakePattern(std::string_view path) {
   if (path.find_first_of("*?") == path.npos) return path;
-  SSH2::SftpAttrib attributes(kAttributeVersion);
+  SSH2::SftpAttrib attributes;
   if (file_calls::Stat(files_, path, attributes) && IsDirectory(attributes)) return path;
   const size_t cut = path.find_last_of("/\\");
   pattern_ = ToWide(path.substr(cut + 1));
@@ -118,7 +118,7 @@ void DirectoryListing::ReadSorted() {
 // file is listed as that file. A link to a folder stays a link: a client that walks through the
 // tree, perhaps to delete it, would go on in the other folder.
 void DirectoryListing::AddEntry(const DirectoryEntry& entry) {
-  SSH2::SftpAttrib file(kAttributeVersion);
+  SSH2::SftpAttrib file;
   const bool isLinkToFile = request_.kind == TransferKind::Mlsd &&
                             entry.attributes.type == SSH2::SftpFileType::SymbolicLink &&
                             file_calls::Stat(files_, prefix_ + entry.name, file) &&

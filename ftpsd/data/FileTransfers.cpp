@@ -12,7 +12,7 @@ static constexpr size_t kTextBlockSize = 32 * 1024;
 static Status OpenToRead(VirtualFileSystem& files, const VString& path, FilePointer& file,
                          uint64_t& size) {
   HandlePointer handle;
-  SSH2::SftpAttrib attributes(kAttributeVersion);
+  SSH2::SftpAttrib attributes;
   const Status status = file_calls::Open(files, path, {.isDownload = true}, handle, attributes);
   if (!status) return status;
   file = dynamic_cast<IFileHandle*>(handle.Get());
@@ -116,7 +116,7 @@ Status Upload::OpenFile() {
   if (!resumes && !appends) return {};
 
   // Asks the open file, since the user may have no right to search its folder.
-  SSH2::SftpAttrib attributes(kAttributeVersion);
+  SSH2::SftpAttrib attributes;
   status = file_calls::Stat(*file_, attributes);
   if (status && resumes) return GoToRestartOffset(attributes.size);
   position_ = attributes.size;  // for the server of a remote root that can't append

@@ -33,8 +33,6 @@ inline constexpr FactInfo kFactTable[] = {{fact::kType, "type"},
                                           {fact::kUnixMode, "UNIX.mode"}};
 std::string ListFactNames(uint32_t facts);  // «type;size;»
 
-inline constexpr uint32_t kAttributeVersion = 6;  // the SFTP version whose records have them all
-
 // Those of `facts` that `attributes` has, a blank and the name.
 VString FormatFactEntry(uint32_t facts, const SSH2::SftpAttrib& attributes, const VString& name);
 

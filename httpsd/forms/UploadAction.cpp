@@ -136,7 +136,7 @@ Status UploadAction::OpenFile() {
 Status UploadAction::MakeTargetDirectory() {
   std::vector<VString> missing;
   for (VString path(targetDirectory_); !path.IsEmpty(); path = VGetDirectoryPart(path)) {
-    SSH2::SftpAttrib attributes(6);
+    SSH2::SftpAttrib attributes;
     const Status status = file_calls::Stat(GetFiles(), path, attributes);
     if (status) break;
     if (status.GetId() != ENOENT || path == "/") return status;
@@ -145,7 +145,7 @@ Status UploadAction::MakeTargetDirectory() {
   for (; !missing.empty(); missing.pop_back()) {
     // Another upload may have created the folder meanwhile.
     const Status status =
-        file_calls::CreateDirectory(GetFiles(), missing.back(), SSH2::SftpAttrib(6));
+        file_calls::CreateDirectory(GetFiles(), missing.back(), SSH2::SftpAttrib());
     if (!status && status.GetId() != EEXIST) return status;
   }
   return {};

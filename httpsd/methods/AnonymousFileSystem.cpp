@@ -72,7 +72,7 @@ Status AnonymousFileSystem::CreateFile(std::string_view path, VirtualFileSystem&
 
 std::optional<std::string> AnonymousFileSystem::ReadIndexPage(VirtualFileSystem& files) const {
   HandlePointer file;
-  SSH2::SftpAttrib attributes(6);
+  SSH2::SftpAttrib attributes;
   if (!CreateFile(kIndexPage, files, file, attributes)) return std::nullopt;
   const auto page = MakeObject<VBasicBuffer>(attributes.size);
   size_t count = 0;

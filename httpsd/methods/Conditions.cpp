@@ -57,7 +57,7 @@ bool MayTakeRanges(const HttpHeaders& headers, const SftpAttrib& file) {
 bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path) {
   const std::string* const unwanted = headers.Find("If-None-Match");
   if (!unwanted && !headers.Find("If-Match") && !headers.Find("If-Unmodified-Since")) return true;
-  SftpAttrib found(6);
+  SftpAttrib found;
   if (!file_calls::Stat(files, path, found)) return !headers.Find("If-Match");
   return IsOfWantedVersion(headers, found) &&
          !(unwanted &&

@@ -45,7 +45,7 @@ bool CopyMoveProcessor::CheckPaths() {
   destination_ = StripTrailingSlashes(file_calls::FromClient(destination_));
   mayReplaceTree_ = areFolders || path_ == destination_;
 
-  SSH2::SftpAttrib destination(6), source(6);
+  SSH2::SftpAttrib destination, source;
   destinationExists_ = file_calls::Stat(GetFiles(), destination_, destination).Succeeded();
   Status found = file_calls::Stat(GetFiles(), path_, source);
   if (found && mustBeDirectory && !IsDirectory(source)) found = Status(ENOENT);

@@ -21,7 +21,7 @@ void CopyProcessor::ProcessData(HttpData&) {
 
 void CopyProcessor::CopyFile() {
   const auto copy = [&](auto done) {
-    GetFiles().CopyFile(VString(path_), VString(destination_), overwrite_, SSH2::SftpAttrib(6),
+    GetFiles().CopyFile(VString(path_), VString(destination_), overwrite_, SSH2::SftpAttrib(),
                         done);
   };
   Finish(WaitFor(copy));

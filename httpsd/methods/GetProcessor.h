@@ -47,7 +47,7 @@ class GetProcessor final : public RequestProcessor {
 
   std::optional<std::string> page_;  // the path of the anonymous file that answers
   bool hasBegun_ = false;
-  SSH2::SftpAttrib attributes_{6};
+  SSH2::SftpAttrib attributes_;
 
   bool isPartial_ = false;
   bool hasShrunk_ = false;

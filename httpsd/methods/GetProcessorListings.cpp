@@ -62,7 +62,7 @@ void GetProcessor::SendEntries() {
 }
 
 void GetProcessor::AddEntry(const DirectoryEntry& entry) {
-  SSH2::SftpAttrib target(6);
+  SSH2::SftpAttrib target;
   const SSH2::SftpAttrib* const shown =
       listing_->showsAllTypes
           ? &entry.attributes

@@ -90,7 +90,7 @@ std::string ListEnabledMethods(const KovelConfig& config) {
 
 std::string ListAllowedMethods(const KovelConfig& config, VirtualFileSystem& files,
                                std::string_view path) {
-  SSH2::SftpAttrib attributes(6);
+  SSH2::SftpAttrib attributes;
   const bool exists = file_calls::Stat(files, path, attributes).Succeeded();
   const uint32_t place = file_calls::IsVirtualRootPath(files, path) ? kRoot
                          : exists                                   ? kExisting

@@ -12,7 +12,7 @@ void MkcolProcessor::ProcessData(HttpData& data) {
   }
   if (!CheckConditions()) return;
   const Status status =
-      file_calls::CreateDirectory(GetFiles(), StripTrailingSlashes(path_), SSH2::SftpAttrib(6));
+      file_calls::CreateDirectory(GetFiles(), StripTrailingSlashes(path_), SSH2::SftpAttrib());
   if (status) return SendEmptyResponse(http_status::kCreated);
 
   sink_.Log(topic::kHttps, msg::MkcolFailed, path_, status.GetReport());

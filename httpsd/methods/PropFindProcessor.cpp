@@ -18,7 +18,7 @@ void PropFindProcessor::ProcessRequest(const XmlNode* root) {
   if (!request_) return RefuseMalformed(msg::XmlNotConforming);
   if (request_->NamesTooMany()) return RefuseTooMany();
 
-  SSH2::SftpAttrib attributes(6);
+  SSH2::SftpAttrib attributes;
   // This works without the right to read, since clients look at files that they have uploaded.
   Status status = file_calls::Stat(GetFiles(), path_, attributes);
   if (status) {
@@ -60,7 +60,7 @@ Status PropFindProcessor::AddNextMember() {
 }
 
 Status PropFindProcessor::AddMember(const std::string& path, const SSH2::SftpAttrib& attributes) {
-  SSH2::SftpAttrib target(6);
+  SSH2::SftpAttrib target;
   const SSH2::SftpAttrib* const shown = FindListedAttributes(GetFiles(), path, attributes, target);
   // A link to a folder isn't entered: the folder may lie above the link, and the tree would have no
   // end.

@@ -35,7 +35,7 @@ void PropPatchProcessor::ProcessRequest(const XmlNode* root) {
   if (NamedProperties(*properties).AreTooMany()) return RefuseTooMany();
   if (!CheckConditions()) return;
 
-  SSH2::SftpAttrib attributes(6);
+  SSH2::SftpAttrib attributes;
   const Status opened = file_calls::Open(
       GetFiles(), path_, {.access = file_access::kWriteAttributes}, handle_, attributes);
   if (!opened) {
@@ -76,7 +76,7 @@ bool PropPatchProcessor::SetLastModified(const std::vector<const XmlNode*>& date
     if (!time) return false;
   }
   if (!time) return true;
-  SSH2::SftpAttrib attributes(6);
+  SSH2::SftpAttrib attributes;
   attributes.SetModifyTime({.seconds = *time});
   return file_calls::SetStat(*handle_, attributes).Succeeded();
 }

@@ -14,7 +14,7 @@ void PutProcessor::ProcessData(HttpData& data) {
   if (status && !data.IsBodyConsumed()) return;
   const bool isNew = static_cast<IFileHandle&>(*handle_).IsNew();
   // The tag tells the client which version it has sent.
-  SSH2::SftpAttrib attributes(6);
+  SSH2::SftpAttrib attributes;
   const bool hasTag = status && file_calls::Stat(*handle_, attributes);
   if (status) status = CloseHandle();  // some file systems find out only now that they are full
   if (!status) return Fail(msg::PutWriteFailed, status);

@@ -71,7 +71,9 @@ struct SftpExtendedPair {
 // The attributes of a file as SFTP knows them, in any version of the protocol from 3 to 6.
 class SftpAttrib {
  public:
-  explicit SftpAttrib(uint32_t version) : version(version) {}
+  static constexpr uint32_t kLatestVersion = 6;  // which has all attributes
+
+  explicit SftpAttrib(uint32_t version = kLatestVersion) : version(version) {}
 
   bool Has(uint32_t attribute) const;  // and this version can carry it
   bool SetsAccess() const;             // mode, owner, group or access list
