@@ -94,7 +94,7 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
     case LoginOutcome::NameDenied:
     case LoginOutcome::NotConfigured:
       return deny(msg::FtpUserDenied, msg::FtpServiceDenied);  // FtpUserDenied ends the connection
-    // In the following cases, the client gets the same reply as for a wrong password.
+    // After LoginDenied and ServiceDenied, the client gets the same reply as for a wrong password.
     case LoginOutcome::LoginDenied:
       return deny(msg::FtpLoginAccessDenied);
     case LoginOutcome::ServiceDenied:

@@ -29,8 +29,8 @@ class ControlConnection final : public Channel {
   // Commands are handed over after the first Resume, and not between Pause and Resume.
   void Resume();
   void Pause() { isPaused_ = true; }
-  // Keeps a command that must wait. Resume hands it over again, before newer ones. If many commands
-  // are kept, the connection is paused.
+  // Keeps a command that must wait. Resume hands it over again, before newer ones. When 50 commands
+  // wait, PutBack calls Pause.
   void PutBack(const CommandLine& line);
   // Does nothing during a TLS handshake, and once the connection is closing.
   void Send(const std::string& reply);

@@ -29,7 +29,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   const Activity& GetActivity() const { return activity_; }
   bool HasUsedTls() const { return hasUsedTls_; }
   bool HasClientLeft() const override;
-  bool HasTransfer() const { return data_.HasTransfer(); }  // may be true after HasClientLeft, too
+  bool HasTransfer() const { return data_.HasTransfer(); }  // may go on after the client has left
 
  private:
   enum Needs : uint8_t {
@@ -75,7 +75,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   static void AddInsert(VReportMessageParams& message, const VUnicodeString& text);
   static void AddInsert(VReportMessageParams& message, const Status& status);
   void ReplyOutcome(const Status& status, uint32_t success, uint32_t failure);
-  void ReplyFailure(const Status& failure, uint32_t id);  // a 450 instead if it IsTemporary
+  void ReplyFailure(const Status& failure, uint32_t id);  // replies 450 if a later try may succeed
   void ReplyLines(uint32_t id, const std::vector<VString>& lines);
   void SendReply(const VReportMessageParams& reply, bool isOfTransfer = false);
   void LogReply(const VReportMessageParams& reply, bool isOfTransfer = false) const;

@@ -42,7 +42,7 @@ class Channel : public VUnknown<Interface::Channel> {
  private:
   void OnShutdown(SocketStatus) override {}
   void OnSslShutdown(void*, SocketStatus) override {}
-  void OnCloseNotify() override {}  // a read also ends with it
+  void OnCloseNotify() override {}  // TLS's close alert also ends the outstanding read
 
   const SocketPointer plain_;
   SslSocketPointer tls_;

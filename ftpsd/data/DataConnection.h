@@ -22,14 +22,15 @@ class DataConnection final : public Channel {
   void Connect(IInternetAddress& address) { GetSocket().Connect(nullptr, &address); }
   void Read(IBuffer& block);
   void Write(IBuffer& block) { GetSocket().Write(nullptr, &block); }
-  void AcknowledgeAtOnce();                              // without the system's usual delay
+  void AcknowledgeAtOnce();  // acknowledges received data without the system's usual delay
   bool HasCloseAlert() const { return hasCloseAlert_; }  // whether the client has sent TLS's alert
 
   void EndData() { (void)GetSocket().Shutdown(SHUT_WR); }  // tells the client that it has all data
-  // Calls the owner no more, and closes when the client has closed its side. If it closed while the
-  // client still sends, the system would reset the connection, and the client could lose data.
+  // Both end the calls to the owner. Leave waits until the client has closed its side: if the
+  // server closed while the client still sends, the system would reset the connection, and the
+  // client could lose data.
   void Leave();
-  void Abort();  // calls the owner no more, and closes at once
+  void Abort();  // closes at once
 
  private:
   void OnConnect(void*, SocketStatus status) override;

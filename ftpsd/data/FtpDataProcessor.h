@@ -44,7 +44,7 @@ class FtpDataProcessor final : private DataConnection::Owner {
   std::unique_ptr<Transfer> transfer_;
   VUnknownPointer<DataConnection> connection_;  // null until the connector has it ready
   VUnknownPointer<IBuffer> block_;
-  bool isAllSent_ = false;  // of a download or listing; now the client may close the connection
+  bool isAllSent_ = false;  // the client has all data, and may close the connection
   Deadline ending_;         // runs between the end of the data and the end of the transfer
   uint64_t listBytes_ = 0;
 };

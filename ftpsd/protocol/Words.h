@@ -18,7 +18,7 @@ std::optional<std::string_view> TakeUpTo(std::string_view& text, char separator)
 // Like TakeUpTo, but takes all of `text` if it has no separator.
 std::string_view TakeField(std::string_view& text, char separator);
 
-// Accepts only digits.
+// Returns nothing unless the text consists of digits alone.
 std::optional<uint64_t> ParseDigits(std::string_view text, int base = 10);
-// Accepts white space and a plus sign before the digits.
+// Like ParseDigits, but accepts white space and a plus sign before the digits.
 std::optional<uint64_t> ParseNumber(std::string_view text);

@@ -7,7 +7,7 @@
 
 // Translates between an SFTP channel and the virtual file system.
 
-// The report of a request, or of the reason why a connection ended.
+// `report` tells how a request ended, or why a connection did.
 Status ToStatus(const SSH2::SftpReport& report);
 SSH2::SftpChannel::StatusSink ToStatusSink(StatusCompletion done);
 // The completion gets attributes of SFTP's `version`.

@@ -4,11 +4,11 @@
 
 #include "config/KovelConfig.h"
 
-// By this, the sessions of a daemon tell each other that a remote root's server doesn't answer or
-// has refused the log-in. They forget it after some minutes, and with each reload.
+// The sessions of a daemon share what they know of a remote root's server: that it doesn't answer,
+// or has refused the log-in. This is forgotten after some minutes, and with each reload.
 class RemoteOutage {
  public:
-  // Called by the master before its first fork. False with an errno.
+  // Called by the master before its first fork. Returns false with an errno after a failure.
   static bool CreateTable(int* error);
   static void ForgetAll();
 

@@ -33,7 +33,7 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   const VUnknownPointer<IVirtualRootBackEnd> backEnd_;
   const SSH2::SftpChannelPointer channel_;
   const VString path_;
-  SSH2::SftpHandlePointer directory_;  // while it is open
+  SSH2::SftpHandlePointer directory_;  // null unless it is open
   bool isReading_ = false;
   Status end_;  // a failure, or NoMoreFiles, once the server has no further entries
   std::deque<DirectoryEntry> entries_;

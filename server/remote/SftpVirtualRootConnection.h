@@ -23,7 +23,7 @@ class SftpVirtualRootConnection : public IVirtualRootBackEnd,
 // Completions run from the queue of the remote loop.
 class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRootConnection> {
  public:
-  // `files` must call Disconnect before it ends.
+  // `files` must call Disconnect before it is destroyed.
   SftpVirtualRootConnection(VirtualFileSystem& files, const VirtualDirectory& root,
                             const VUnicodeString& product);
   ~SftpVirtualRootConnection() override;
@@ -82,8 +82,8 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   LastName GetRuleForNewName() const;
   void CompleteQueued(const Status& status);
   void StartTransport();
-  // Of several roots with the same log-in, one tries it first. If that fails, all fail, and the
-  // server counts one failure.
+  // If several roots have the same log-in, only one of them tries it first. If it fails, all fail,
+  // and the server counts only one failure.
   bool IsSameLoginUnderWay() const;
   void OnLoginTried(const Status& outcome);
   void StartFileSystem();
@@ -94,7 +94,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   VirtualFileSystem* files_;  // null after Disconnect
   const VirtualRoot::Remote settings_;
   const VString directory_;
-  const std::shared_ptr<VString> knownRoot_ = std::make_shared<VString>();  // of CheckLinks
+  const std::shared_ptr<VString> knownRoot_ = std::make_shared<VString>();  // see CheckLinks
   const VUnicodeString product_;
   RemoteRootLog log_;
   const RemoteOutage outage_;
