@@ -98,13 +98,14 @@ class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink 
   SocketPointer LimitBandwidth(ISocket* socket) override { return session_.LimitBandwidth(socket); }
   void OnClosed(const VReportMessageParams& reason) override;
 
-  // Each step returns whether another may follow at once.
   void ProcessLoop();
+  // The steps of ProcessLoop. Each returns whether another may follow at once.
   bool ProcessRequest();
   bool ReadRequestLine();
   bool ReadHeaders();
   bool ContinueResponse();
   bool FinishRequest();
+
   void Dispatch();
   bool NeedsInput() const;
   bool IsRequestUnderWay() const;
@@ -134,5 +135,5 @@ class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink 
   bool isResponseBegun_ = false, isResponseComplete_ = false;
   bool isLastRequest_ = false;  // as the head of the response has told the client
   bool isRetired_ = false;
-  bool awaitsFirst_ = true;  // whether the first request is still to come, and may come
+  bool awaitsFirst_ = true;  // no request has come yet, and Retire hasn't forbidden one
 };

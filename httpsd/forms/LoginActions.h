@@ -19,9 +19,9 @@ class WebLoginAction : public PostAction {
 
 // Logs in with the fields "username" and "password". The client gets the token only as a cookie.
 //
-// Clients that send the password with each request don't use this, and get no cookie. Some would
-// send only the cookie on their next connection, and warn of a server that doesn't ask for the
-// password.
+// Clients that send the password with each request don't use this, and get no cookie. If they did,
+// some would send only the cookie on their next connection, and warn the user that the server
+// doesn't ask for the password.
 class LoginAction final : public WebLoginAction {
  public:
   explicit LoginAction(const FormRequest& request)

@@ -15,7 +15,8 @@ class IAuthorizationProcessorSink {
   using Done = std::function<void(bool)>;
   virtual void LogInWithPassword(const std::string& userName, const VString& password,
                                  Done done) = 0;
-  enum class Adoption { LoggedOn, Refused, Answered };  // Answered: the client has got an error
+  // Refused: the caller must answer. Answered: the client has got an error.
+  enum class Adoption { LoggedOn, Refused, Answered };
   virtual void AdoptLogin(const SharedLogin& login, std::function<void(Adoption)> done) = 0;
   virtual void ClearLoggedOn() = 0;
 

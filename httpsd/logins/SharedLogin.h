@@ -40,7 +40,7 @@ struct SharedLogin {
 
   // A browser comes back with its cookie; any other client's log-in ends with its last connection.
   bool outlivesConnections = false;
-  time_t passwordExpiry = 0;  // of a token that stands for a password; else 0
+  time_t passwordExpiry = 0;  // 0 unless the token was made from a password
   uint32_t idleSeconds = 0;   // 0: no limit
   time_t lastActivity = 0;
   time_t hardExpiry = 0;

@@ -39,7 +39,7 @@ class TokenManager {
   // until the master ends.
   std::string GetPasswordToken(const std::string& userName, const VString& password) const;
 
-  // Sessions must end with their master: the next master has another token table.
+  // By this, sessions notice the end of their master. The next master has another token table.
   MasterWatch& GetMasterWatch() { return master_; }
 
   // ---- In the master. ----

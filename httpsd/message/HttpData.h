@@ -49,7 +49,7 @@ class HttpData {
   // end.
   bool IsNextRequestInDoubt() const { return IsContinueAwaited() || state_ == State::Malformed; }
 
-  bool IsMuchMissing() const;  // whether too much is to come to read and discard it (16 MiB)
+  bool IsMuchMissing() const;  // more than 16 MiB: too much to read and discard
   bool DiscardBody();  // drops what is there of the body; returns whether all of it had come
   void Reset();
 

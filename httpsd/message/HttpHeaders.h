@@ -9,9 +9,9 @@
 inline constexpr size_t kLargestHead = 64 * 1024;    // a request line; a block of headers
 inline constexpr size_t kLargestText = 1024 * 1024;  // XML, a form, a part's headers or text
 
-// Whether the line has a NUL or a line break of its own. A proxy before this server may end the
-// line there, or ignore the character. It could then find another end of the body than this server,
-// and so let through a request that is hidden in it.
+// Whether the line holds a NUL, or a line break that isn't CR LF. A proxy before this server may
+// end the line there, or ignore the character. It could then find another end of the body than this
+// server, and so let through a request that is hidden in it.
 bool HasStrayControl(std::string_view line);
 
 // One element of "Range": first to last, or the last `first` bytes.
@@ -55,7 +55,7 @@ class HttpHeaders {
   bool IsSecure() const;  // by TLS to this server, or to a proxy before it
 
   // ---- What the headers say. ----
-  // Empty without "Range", and if it can't be read or doesn't count bytes: then it has no effect.
+  // Empty if there is no "Range". One that can't be read, or doesn't count bytes, is ignored.
   std::vector<HttpByteRange> GetRanges() const;
   std::map<std::string, std::string> GetCookies() const;
   // The name under which the client keeps the token of its web log-in.

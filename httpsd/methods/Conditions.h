@@ -3,7 +3,8 @@
 #include "httpsd/message/HttpHeaders.h"
 #include "server/vfs/VirtualFileSystem.h"
 
-// Check the headers by which a client makes a request depend on the file's version.
+// By some headers, a client makes its request depend on the file's version. These functions check
+// them.
 
 // Whether the request may only create the file («If-None-Match: *»). The caller must then open the
 // file so that the file system refuses an existing one.
@@ -17,6 +18,6 @@ bool IsOfWantedVersion(const HttpHeaders& headers, const SSH2::SftpAttrib& file)
 // Whether the client has exactly this version. A copy with a later date isn't current: somebody may
 // have restored an older file.
 bool HasCurrentCopy(const HttpHeaders& headers, const SSH2::SftpAttrib& file);
-// Whether a requested range may be sent. If not, the client has a part of another version
-// («If-Range») and needs the whole file.
+// Whether a requested range may be sent. If "If-Range" shows that the client has a part of another
+// version, it needs the whole file.
 bool MayTakeRanges(const HttpHeaders& headers, const SSH2::SftpAttrib& file);

@@ -4,5 +4,5 @@
 
 inline constexpr std::string_view kUnknownMimeType = "application/octet-stream";
 
-// Goes by the extension. Only types that the browser client's own files have are known.
+// The extension decides. Only those of the browser client's own files are known.
 std::string_view GetMimeTypeForPath(std::string_view path);
