@@ -2,7 +2,6 @@
 
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
-#include "ftpsd/protocol/Facts.h"
 #include "ftpsd/protocol/FtpMessages.h"
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/VfsMessages.h"
