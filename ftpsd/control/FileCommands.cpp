@@ -62,8 +62,8 @@ void FtpCommandProcessor::MakeDirectory() {
   const Status status = file_calls::CreateDirectory(GetFiles(), argument_, attributes);
   if (!status) return ReplyFailure(status, msg::FtpDirectoryNotMade);
   VString path = argument_;
-  (void)GetFiles().MakeAbsoluteClientPath(
-      path);  // can't fail, as CreateDirectory has done the same
+  // This can't fail, as CreateDirectory has just done the same.
+  (void)GetFiles().MakeAbsoluteClientPath(path);
   Reply(msg::FtpDirectoryMade, QuotePath(path));
 }
 

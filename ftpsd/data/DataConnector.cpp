@@ -100,7 +100,7 @@ void DataConnector::Connect() {
   if (status != 0) return Fail(msg::FtpTransferFailed, status);
   const auto connection = MakeObject<DataConnection>(*socket, static_cast<Owner&>(*this));
   connection_ = connection;
-  connection->Connect(*AddressPointer(target_));  // may fail at once, which resets both members
+  connection->Connect(*AddressPointer(target_));  // a failure releases connection_ and target_
 }
 
 void DataConnector::OnConnected(SocketStatus status) {

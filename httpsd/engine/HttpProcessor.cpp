@@ -186,9 +186,9 @@ bool HttpProcessor::IsLastRequest() const {
   return AsksToClose(headers_) || isRetired_ || IsRestUnread();
 }
 
-// A browser reads the answer to a long body only when it has sent all of it, or when the connection
-// closes. Many other clients would take the close for a lost connection, and send the request
-// again.
+// If much of a body is still to come, browsers read the answer only when they have sent all of it,
+// or when the connection closes. Many other clients would take the close for a lost connection, and
+// send the request again.
 bool HttpProcessor::IsRestUnread() const {
   return data_.IsNextRequestInDoubt() || (isBrowser_ && data_.IsMuchMissing());
 }

@@ -8,7 +8,7 @@
 #include "httpsd/message/HttpMessages.h"
 
 static constexpr size_t kUsualRead = 32 * 1024;
-static constexpr size_t kBodyRead = 256 * 1024;  // few calls for an upload, and still in the cache
+static constexpr size_t kBodyRead = 256 * 1024;  // few system calls, and fits the processor's cache
 static constexpr std::string_view kLineEnd = "\r\n";
 static constexpr char kChunkTitle[] = "Malformed Chunked Encoding";
 

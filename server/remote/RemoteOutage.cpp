@@ -19,8 +19,8 @@ struct Entry {
 
 using Entries = std::array<Entry, 256>;
 
-VSharedMemoryCache& outages =
-    *new VSharedMemoryCache;  // never destroyed: sessions may use it until the exit
+// Never destroyed, since sessions may use it until the exit.
+VSharedMemoryCache& outages = *new VSharedMemoryCache;
 
 // Calls `work` with the table, locked against other processes.
 void UseTable(const std::function<void(Entries&)>& work) {
