@@ -8,7 +8,7 @@
 
 static constexpr size_t kNowhere = std::string_view::npos;
 
-// Puts `rest` below the root, which ".." in it never leaves.
+// Puts `rest` below the root. A ".." in it never leads out of the root.
 static Status JoinToRoot(std::string_view alias, std::string_view rest, VString& out) {
   const VString root = NormalizePath(VString("/") + VString(alias));
   if (root == "/") return Status(msg::PathSyntaxIncorrect);

@@ -12,7 +12,7 @@ class VSelector;
 // The event loop of the remote roots: their sockets, name look-ups and deferred calls belong to it.
 // It is a child of the session's loop, which runs it too.
 VSelector& GetRemoteLoop();
-// Runs that loop alone, until `isDone` or for so long.
+// Runs that loop alone until `isDone` answers true, but no longer than `longest`.
 void TurnRemoteLoop(std::chrono::seconds longest, const std::function<bool()>& isDone);
 
 // Blocks until one completion has run. Meanwhile only the remote roots' loop runs, in the daemon's
@@ -24,11 +24,12 @@ void TurnRemoteLoop(std::chrono::seconds longest, const std::function<bool()>& i
 //   const Status status = waiter.Wait();
 class CompletionWaiter {
  public:
-  // A remote root fails its requests itself, after a minute to connect and a minute of silence.
+  // The usual limit is longer than a remote root needs to give up: a minute to connect and a minute
+  // of silence.
   explicit CompletionWaiter(std::chrono::seconds longestWait = std::chrono::minutes(3));
 
   StatusCompletion GetCompletion();
-  // The same for a completion with a value, which is stored in `out`.
+  // Makes a completion with a value, which is stored in `out`.
   template <class T>
   Completion<T> GetCompletion(std::optional<T>& out);
 
@@ -55,7 +56,7 @@ Completion<T> CompletionWaiter::GetCompletion(std::optional<T>& out) {
   };
 }
 
-// The usual wait in one call. `start` is given the completion.
+// Begins an operation and waits for its end: calls `start` with the completion to give to it.
 template <class Start>
 Status WaitFor(const Start& start) {
   CompletionWaiter waiter;
@@ -63,7 +64,7 @@ Status WaitFor(const Start& start) {
   return waiter.Wait();
 }
 
-// The same with a value; `answer` changes on success only.
+// Waits for an operation that answers a value. `answer` changes on success only.
 template <class T, class Start>
 Status WaitFor(T& answer, const Start& start) {
   CompletionWaiter waiter;

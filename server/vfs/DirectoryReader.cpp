@@ -16,7 +16,7 @@ DirectoryReader::~DirectoryReader() {
 }
 
 const DirectoryEntry* DirectoryReader::Next() {
-  constexpr size_t kBatch = 200;  // each costs changes of identity
+  constexpr size_t kBatch = 200;  // each batch costs two changes of identity
   while (next_ == batch_.size()) {
     if (status_ && session_.IsEnding()) status_ = Status(ECANCELED);
     if (!status_) return nullptr;

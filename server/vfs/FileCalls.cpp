@@ -23,7 +23,7 @@ std::string ToClient(std::string_view path) {
   return std::string(PathToClient(VString(path)));
 }
 
-// ---- By their paths. ----
+// ---- By path. ----
 
 Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes) {
   return WaitFor(attributes,
@@ -79,7 +79,7 @@ Status OpenDirectory(VirtualFileSystem& files, std::string_view path,
   return WaitFor(directory, [&](auto done) { files.OpenDirectory(VString(path), done); });
 }
 
-// The attributes are those of the very file that is open, whatever has its name by now.
+// Asks the open file for its attributes, as the path may lead to another file by now.
 static Status OpenAsFile(VirtualFileSystem& files, std::string_view path, OpenRequest request,
                          HandlePointer& handle, SSH2::SftpAttrib& attributes,
                          const Beginning& begin) {
@@ -103,12 +103,11 @@ static Status OpenAsFile(VirtualFileSystem& files, std::string_view path, OpenRe
 
 Status Open(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
             HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin) {
-  // Most paths lead to files, and each look at a path costs two changes of identity. So it is
-  // opened as a file first.
+  // Most paths lead to files, and each question about a path costs two changes of identity. So the
+  // path is opened as a file first.
   const Status opened = OpenAsFile(files, path, request, handle, attributes, begin);
   if (opened) return opened;
   if (const Status status = Stat(files, path, attributes); !status) return status;
-  // The attributes are those of the path, which may be another file by now.
   if (!IsDirectory(attributes)) return opened;
   VUnknownPointer<IDirectoryHandle> directory;
   const Status status = OpenDirectory(files, path, directory);
@@ -135,12 +134,12 @@ Status DeleteFile(VirtualFileSystem& files, std::string_view path, std::wstring&
 }
 
 VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at) {
-  if (files.IsRemoteRoot(at.root)) (void)files.FollowOnBackEnd(at);  // a missing name stays
+  if (files.IsRemoteRoot(at.root)) (void)files.FollowOnBackEnd(at);
   if (at.root) return at.GetTarget();
-  // For an unrestricted user the file system hasn't followed the links. The last name may be
-  // missing.
+  // For an unrestricted user, the file system hasn't resolved the links yet.
   VString name, folder = at.path;
   if (FindCanonicalPath(files, folder)) return folder;
+  // The last name may be missing.
   folder = VSplitPath(at.path, name);
   return FindCanonicalPath(files, folder) ? VCombinePath(folder, name) : at.path;
 }
@@ -170,7 +169,7 @@ bool LiesWithin(VirtualFileSystem& files, std::string_view path, std::string_vie
   return IsPathWithin(target, tree) || (areLocal && MountTable().Reaches(target, tree));
 }
 
-// ---- What is open. ----
+// ---- By handle. ----
 
 Status Stat(FileSystemHandle& handle, SSH2::SftpAttrib& attributes) {
   return WaitFor(attributes, [&](auto done) { handle.Stat(kWantedAttributes, done); });

@@ -2,8 +2,8 @@
 
 #include "server/vfs/VirtualFileSystem.h"
 
-// The file system's operations for callers that wait for each answer. Paths are virtual ones. After
-// a failure, the arguments for results are as they were.
+// The file system's operations for callers that wait for each answer. Paths are virtual ones. A
+// failure leaves the arguments for results as they were, unless a function says otherwise.
 namespace file_calls {
 
 // A client's path as the file system knows it: without dots and doubled slashes, and decoded as the
@@ -11,7 +11,7 @@ namespace file_calls {
 std::string FromClient(std::string_view path);
 std::string ToClient(std::string_view path);
 
-// ---- By their paths. ----
+// ---- By path. ----
 
 Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes);
 Status LStat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes);
@@ -20,7 +20,7 @@ Status FindCanonicalPath(VirtualFileSystem& files, VString& path);
 // For a real directory that the server proposes: replaces it with its client path, if the user is
 // unrestricted and can list it.
 Status OfferDirectory(VirtualFileSystem& files, VString& path, SSH2::SftpAttrib& attributes);
-// Also on servers that describe a link's target in its place.
+// Asks for the link's text, as some servers answer LStat with the attributes of the link's target.
 bool IsLink(VirtualFileSystem& files, std::string_view path);
 Status CreateDirectory(VirtualFileSystem& files, std::string_view path,
                        const SSH2::SftpAttrib& attributes);
@@ -30,8 +30,11 @@ Status CreateFile(VirtualFileSystem& files, std::string_view path, const OpenReq
                   HandlePointer& handle);
 Status OpenDirectory(VirtualFileSystem& files, std::string_view path,
                      VUnknownPointer<IDirectoryHandle>& directory);
-// Opens a file or a directory. `request` is for a file, which must exist. `begin` is called with a
-// local file once the attributes are known, still in the identity that opened it.
+// Opens a file or a directory. `request` is for a file, which must exist. A failure may change
+// `attributes`.
+//
+// `begin` is called with a local file once its attributes are known, before the process changes
+// back from the user to the daemon. HTTPS reads small files there, which saves two more changes.
 using Beginning = std::function<void(IFileHandle&)>;
 Status Open(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
             HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin = {});
@@ -41,21 +44,22 @@ Status Rename(VirtualFileSystem& files, std::string_view from, std::string_view 
 // For EACCES, `reason` says whether the root's or the file system's permissions refused.
 Status DeleteFile(VirtualFileSystem& files, std::string_view path, std::wstring& reason);
 
-// Where the links of a path lead, as far as the user may ask.
+// The path with its links resolved. What can't be resolved stays as it is.
 VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at);
-// "/", or the top of a root.
+// Whether the path is "/" or the top of a root.
 bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path);
 bool IsOnOtherServer(const VirtualFileSystem& files, std::string_view path);
 // Whether the path is the directory or lies below it, also by way of links and mounts. False for a
 // path that can't be followed.
 bool LiesWithin(VirtualFileSystem& files, std::string_view path, std::string_view directory);
 
-// ---- What is open, whatever has its name by now. ----
+// ---- By handle. ----
 
 Status Stat(FileSystemHandle& handle, SSH2::SftpAttrib& attributes);
 Status SetStat(FileSystemHandle& handle, const SSH2::SftpAttrib& attributes);
 
-// `holder` owns the buffer, and is kept until the answer has come, even if that is too late.
+// `holder` owns the buffer. It is kept until the answer has come, even if this call has given up
+// waiting by then.
 Status Read(IFileHandle& file, std::span<uint8_t> buffer, IUnknown& holder, uint64_t offset,
             IFileHandle::Counting counting, size_t& count);
 Status Write(IFileHandle& file, SSH2::SSHPacket::Bytes data, IUnknown& holder, uint64_t offset);

@@ -12,7 +12,8 @@
 static bool CopyData(VFile& source, uint64_t size, VFile& copy, const IClientSession& session) {
   constexpr uint64_t kSmallFile = 64 << 20;
   constexpr size_t kBlockSize = 64 << 10;
-  // Not on the stack: inlined, each level of a copied tree would have a block there.
+  // Not on the stack: if the compiler inlines this function, each level of a copied tree would have
+  // a block there.
   const auto block = std::make_unique_for_overwrite<uint8_t[]>(kBlockSize);
   for (uint64_t copied = 0; copied <= kSmallFile || !session.IsEnding();) {
     size_t count;
@@ -26,7 +27,7 @@ static bool CopyData(VFile& source, uint64_t size, VFile& copy, const IClientSes
   return false;
 }
 
-// Begins to write over the file that has the copy's name. That must not be the source itself.
+// Prepares to replace the file that has the copy's name. That must not be the source itself.
 static Status BeginReplacingCopy(const struct stat& source, VFile& present,
                                  ReplacedFile& replaced) {
   struct stat status;

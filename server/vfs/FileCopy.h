@@ -19,7 +19,7 @@ struct CopyTarget {
   std::function<bool(VFile& present)> openPresent = {};
 };
 
-// Copies all of an open regular file. After a failure no new file is left. A small file is finished
-// even when the session ends meanwhile; a large one fails with ECANCELED.
+// Copies all of an open regular file. After a failure no new file is left. If the session ends
+// meanwhile, a small file is still copied, and a large one fails with ECANCELED.
 Status CopyOpenFile(VFile& source, const struct stat& status, const CopyTarget& target,
                     const IClientSession& session);

@@ -52,7 +52,7 @@ static VReportMessageParams MakeTransferMessage(const FileTransfer& transfer,
   if (isDownload) message.AddFormattedInsert(L"%1!I64u!", transfer.bytesSent);
   const uint32_t loss = transfer.GetLoss(reason);
   if (loss == 0) return message;
-  // A protocol's own reason says no more than that the transfer broke off.
+  // If the reason is a message of a protocol, it only says that the transfer broke off.
   constexpr uint32_t kFirstMessage = 0x10000;
   const bool isExplained = loss != reason || loss < kFirstMessage;
   VReportMessageParams broken(isExplained ? msg::TransferFailed : msg::TransferIncomplete);
@@ -65,8 +65,8 @@ static bool HasTrigger(const std::shared_ptr<const KovelConfig>& config, Trigger
   return config && !config->GetTriggers(event).empty();
 }
 
-// Only a trigger at the end of a session lists the files. That of a web session is the daemon's
-// own.
+// Only the triggers at the end of a session list the files. For a web session, these may be those
+// of the daemon's own configuration.
 static bool AreTransfersListed(const IClientSession& session) {
   return HasTrigger(session.GetConfig(), TriggerEvent::Logout) ||
          HasTrigger(GetServerConfig(), TriggerEvent::Logout);
@@ -114,7 +114,8 @@ void FileSystemHandle::ReportTransfer(const FileTransfer& transfer, uint32_t rea
   }
 }
 
-// An upload that has lost a part is no success, whatever the other writes do.
+// Remembers a failed write: without its data the upload has failed, even if all later writes
+// succeed.
 void IFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                         StatusCompletion done) {
   WriteData(data, holder, offset,

@@ -8,8 +8,8 @@
 
 class VirtualFileSystem;
 
-// A file or directory that a client has open. Its system calls run as the user who opened it, its
-// completions as the daemon.
+// A file or directory that a client has open. Its system calls run as the user who opened it. The
+// completions of a directory run as the daemon, those of a file in the caller's identity.
 class FileSystemHandle : public VUnknown<IUnknown> {
  public:
   virtual void Stat(uint32_t attributes, AttribCompletion done) = 0;
@@ -21,26 +21,26 @@ class FileSystemHandle : public VUnknown<IUnknown> {
   // The path that the log and triggers show; «host:22:/path» for a remote file.
   const VString& GetRealPath() const { return realPath_; }
   void SetRealPath(const VString& path) { realPath_ = path; }
-  // The root doesn't let the user change attributes: SetStat fails with EACCES.
+  // Makes SetStat fail with EACCES, as the root doesn't let the user change attributes.
   void ForbidAttributeChanges() { mayChangeAttributes_ = false; }
 
-  // Close then reports nothing: no log line, no entry among the transferred files, no trigger.
+  // Makes Close report nothing: no log line, no entry among the transferred files, no trigger.
   void SuppressAccessLog() { suppressesAccessLog_ = true; }
-  // Close then writes the log line only.
+  // Makes Close run no trigger. It still writes the log line.
   void SuppressTriggers() { suppressesTriggers_ = true; }
 
  protected:
   explicit FileSystemHandle(VirtualFileSystem& owner);
   ~FileSystemHandle() override;
 
-  // The work of SetStat, without the attributes that the client may not set.
+  // Does the work of SetStat. The attributes that the client may not set have been removed.
   virtual void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) = 0;
 
-  // Keeps the user whose identity is in force as the opener.
+  // Makes the user whose identity is in force the opener.
   void TakeUser();
   void RunAsOpener(const std::function<void()>& work) const;
-  // Whether a trigger will get the file's path. If not, closing a file is spared the system calls
-  // that look for its present one.
+  // Whether a trigger will get the file's path. If not, Close is spared the system calls that find
+  // out where the file lies by now.
   bool NeedsPresentPath() const;
   // Called when a file is closed: writes the log and runs triggers unless they are suppressed.
   void ReportTransfer(const FileTransfer& transfer, uint32_t reason) const;
@@ -57,10 +57,9 @@ class FileSystemHandle : public VUnknown<IUnknown> {
 
 using HandlePointer = VUnknownPointer<FileSystemHandle>;
 
-// The completions of Stat, Read, Write and Hash run in the caller's identity.
 class IFileHandle : public FileSystemHandle {
  public:
-  enum class Counting { Transfer, None };  // None for reads of the server itself
+  enum class Counting { Transfer, None };  // None if the server reads for itself, as for a hash
 
   // Completes with the number of bytes read; `buffer` must stay valid until then. A read at the
   // end fails with msg::EndOfFile.
@@ -71,16 +70,18 @@ class IFileHandle : public FileSystemHandle {
   // call only.
   void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset, StatusCompletion done);
   // Completes once all that was written is stored, with the first failure that the client hasn't
-  // been told of. For a local file, each write has told its own.
+  // been told of. A local file has none, as each write tells its own.
   virtual void Confirm(StatusCompletion done) { done({}); }
-  // The same once the data outlasts a power cut, as far as the disk or the other server can tell.
+  // Like Confirm, but waits until the data outlasts a power cut, as far as the disk or the other
+  // server can tell.
   virtual void Sync(StatusCompletion done) { Confirm(std::move(done)); }
   // Cuts off what the client hasn't written over, for a file that was opened with
-  // OpenRequest::keepsContent. Close does so, too. To be called before the file's times are set or
-  // told, which this changes.
+  // OpenRequest::keepsContent. Close does so, too. But this changes the file's times, so it is
+  // called before those are set or read.
   virtual Status CutOffRest() { return {}; }
-  void NoteEnd() { transfer_.reachedEnd = true; }  // by its size, without a read that met the end
-  // Not all that was read has reached the client, though it was all of the file.
+  // All of the file's size was read, though no read has met the end.
+  void NoteEnd() { transfer_.reachedEnd = true; }
+  // The file was read to its end, but not all of it has reached the client.
   void NoteUndelivered(uint32_t error) {
     transfer_.reachedEnd = false;
     transfer_.lastError = error;
@@ -104,7 +105,7 @@ class IFileHandle : public FileSystemHandle {
 
   FileTransfer transfer_;
   bool isNew_ = false;
-  bool hasWritten_ = false;  // for remote files, whose bytes are counted at the end
+  bool hasWritten_ = false;  // set by remote files only, whose bytes are counted at the end
 };
 
 struct DirectoryEntry {
@@ -112,7 +113,7 @@ struct DirectoryEntry {
   SSH2::SftpAttrib attributes;
 };
 
-// What a client sends that asks to be told of a directory's changes. It is only passed on.
+// A client's request to be told of a directory's changes.
 struct WatchRequest {
   bool includesSubtree = false;
   uint32_t filter = 0, bufferSize = 0;
@@ -121,7 +122,7 @@ struct WatchRequest {
 class IDirectoryHandle : public FileSystemHandle {
  public:
   virtual void Open(StatusCompletion done) = 0;
-  // Called instead of Open. Local and virtual directories fail with msg::CallNotImplemented.
+  // Called instead of Open. No directory can do this yet: it fails with msg::CallNotImplemented.
   virtual void WatchChanges(const WatchRequest& request, StatusCompletion done);
   // Completes with the next entries, kUsualCount for a count of 0. The last batch comes with
   // msg::NoMoreFiles.

@@ -6,12 +6,12 @@
 
 // What a client has done with a file that it has open, and whether it went well.
 struct FileTransfer {
-  // The open could create or empty the file, or the client has written something: an upload, even
-  // of 0 bytes.
+  // The client has opened the file to create or empty it, or has written to it. That is an upload,
+  // even of 0 bytes.
   bool isUpload = false;
   bool canRead = false;
   uint64_t bytesReceived = 0, bytesSent = 0;
-  bool reachedEnd = false;  // by reading
+  bool reachedEnd = false;  // the file was read to its end
   uint32_t lastError = 0;   // of the latest operation; 0 after a success
   uint32_t lostData = 0;    // the first error of a write or of close; never cleared
   WriteGap gap;
@@ -24,12 +24,12 @@ struct FileTransfer {
   // A file opened to be read, without a byte being read, counts as an empty download.
   bool IsDownload() const { return bytesSent > 0 || (!IsUpload() && canRead); }
 
-  // What made it fail; 0 for a success. `reason` is why the handle is closed, 0 when the client
-  // asks for it.
+  // Why the upload has failed; 0 for a success. `reason` is that of FileSystemHandle::Close.
   uint32_t GetUploadError(uint32_t reason) const {
     return lostData ? lostData : !reachedEnd && lastError ? lastError : reason;
   }
-  // What the log tells. For an upload only lost data counts, not a mode that couldn't be set.
+  // The failure that the log shows. For an upload only lost data counts, not a mode that couldn't
+  // be set.
   uint32_t GetLoss(uint32_t reason) const {
     return IsUpload() ? (lostData ? lostData : reason) : GetDownloadError(reason);
   }

@@ -7,10 +7,12 @@
 #include "server/vfs/LocalAccess.h"
 #include "server/vfs/RenameLock.h"
 
-// Where a file and the new name that it is to get lie, while the rules about these places are asked
-// and the system call is made. Other processes may have renamed folders since the paths were
-// looked up. If the two lie in different folders, no other session moves a folder in their file
-// system as long as this object lives.
+// For renames and hard links: finds out where the file and its new name lie now, and keeps them
+// there while the rules are checked and the system call is made. Other processes may have renamed
+// folders since the client's paths were resolved.
+//
+// As long as this object lives, no other session moves a folder in this file system. If the file
+// and its new name lie in one folder, that isn't needed, as they only move together.
 class FixedPlaces {
  public:
   FixedPlaces(const HeldName& file, const HeldName& newName);

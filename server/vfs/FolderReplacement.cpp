@@ -17,8 +17,8 @@
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 
-// Whether the permissions let the user delete all that a folder holds. The last error says why not.
-// There may also be a link, or nothing.
+// Whether the permissions let the user delete all that a folder holds; if not, the last error says
+// why. True also if `name` is missing or no folder.
 static bool CanEmpty(int parent, const char* name) {
   OpenFolder folder(openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   if (!folder) return errno == ENOTDIR || errno == ENOENT;
@@ -26,6 +26,7 @@ static bool CanEmpty(int parent, const char* name) {
   struct stat status, member;
   if (fstat(descriptor, &status) != 0) return false;
   while (const dirent* const entry = folder.Next()) {
+    // An empty folder can be deleted without the permission to write in it.
     if (faccessat(descriptor, ".", W_OK | X_OK, AT_EACCESS) != 0 ||
         fstatat(descriptor, entry->d_name, &member, AT_SYMLINK_NOFOLLOW) != 0 ||
         !MayRemove(status, member)) {
@@ -40,7 +41,7 @@ Status ReplaceFolder(const HeldName& from, const HeldName& to, bool mustBeEmpty,
                      const IClientSession& session) {
   struct stat replaced;
   const bool isLink = StatName(to, replaced) == 0 && S_ISLNK(replaced.st_mode);
-  // The system itself replaces an empty folder, but no link.
+  // The system's own rename replaces an empty folder, but no link.
   if (mustBeEmpty && !isLink) return Status::FromSystemResult(Rename(from, to) == 0);
 
   const int folder = to.GetFolder();

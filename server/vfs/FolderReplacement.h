@@ -4,8 +4,8 @@
 #include "server/vfs/LocalAccess.h"
 #include "server/vfs/Status.h"
 
-// Gives the folder `from` the name of another one, which is deleted with all that it holds; with
-// `mustBeEmpty` it is only replaced if it is empty. If the user may not delete all of it, nothing
-// changes. Of a link, only the link itself is replaced.
+// Renames the folder `from` to `to`. If a folder has that name, it is deleted with all that it
+// holds, but with `mustBeEmpty` only if it is empty. If the user may not delete all of it, nothing
+// changes. If a link has that name, only the link itself is replaced.
 Status ReplaceFolder(const HeldName& from, const HeldName& to, bool mustBeEmpty,
                      const IClientSession& session);

@@ -4,7 +4,8 @@
 
 namespace {
 
-constexpr uint32_t kFirstPause = 100, kLongestPause = 200;  // in milliseconds; each is doubled
+// In milliseconds. Each pause is twice as long as the one before.
+constexpr uint32_t kFirstPause = 100, kLongestPause = 200;
 
 class FolderWait final : public VUnknown<IUnknown> {
  public:

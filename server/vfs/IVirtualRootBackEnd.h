@@ -13,11 +13,12 @@ struct OpenRequest {
   // With kCreateTruncate: a local file keeps its content until the client writes over it, and the
   // close cuts off the rest. For clients that may be copying a file onto itself.
   bool keepsContent = false;
-  // The client reads the whole file. Fails with msg::FileBeingUploaded while an upload writes it.
+  // The client reads the whole file. While an upload writes the file, the open fails with
+  // msg::FileBeingUploaded.
   bool isDownload = false;
   bool isResolved = false;  // set by the file system: the path must not contain a link
-  // Called with a local file as soon as it is open, in its opener's identity, which spares a
-  // further change of identity.
+  // Called with a local file as soon as it is open, while the process still runs as the user. What
+  // is done here needs no further change of identity.
   std::function<void(IFileHandle&)> whenOpen = {};
 };
 
@@ -33,12 +34,13 @@ enum : uint32_t { kOverwrite = 0x1, kAtomic = 0x2, kNative = 0x4 };
 // with their links resolved, and a link that somebody puts there afterwards fails the call.
 class IVirtualRootBackEnd : public IUnknown {
  public:
-  virtual void Disconnect() {}                            // the file system that it serves ends
-  virtual bool IsKnownToBeAway() const { return false; }  // then listings don't ask it
+  virtual void Disconnect() {}  // called when the session's file system ends
+  // Whether the other server has just failed to answer. Then listings don't wait for it.
+  virtual bool IsKnownToBeAway() const { return false; }
 
   virtual void CreateFile(const VString& path, OpenRequest request,
                           Completion<VUnknownPointer<IFileHandle>> done) = 0;
-  // Open isn't called yet.
+  // The caller then calls Open or WatchChanges of the handle.
   virtual void MakeDirectoryHandle(const VString& path,
                                    Completion<VUnknownPointer<IDirectoryHandle>> done) = 0;
 

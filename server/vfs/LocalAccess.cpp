@@ -21,7 +21,8 @@
 namespace {
 
 bool IsInProc(int descriptor, const struct stat& status) {
-  // Most files need no fstatfs, which is a round trip on a network file system.
+  // Files in /proc lie on no block device and take no blocks. This spares most others the fstatfs,
+  // which is a round trip on a network file system.
   if (major(status.st_dev) != 0 || status.st_blocks != 0) return false;
   struct statfs volume;
   return fstatfs(descriptor, &volume) == 0 && volume.f_type == PROC_SUPER_MAGIC;
@@ -42,14 +43,14 @@ bool DescribesThisProcess(int descriptor) {
   return false;
 }
 
-// The errno that keeps an open file from clients; 0 for none.
+// Why clients may not have the open file, as an errno; 0 if they may.
 int FindRefusal(int descriptor, int flags, struct stat& status) {
   if (fstat(descriptor, &status) != 0) return errno;
   if (S_ISFIFO(status.st_mode) && !(flags & O_PATH)) return ENXIO;
   return IsInProc(descriptor, status) && DescribesThisProcess(descriptor) ? EACCES : 0;
 }
 
-// The descriptor of a file that a client may have open, or -1.
+// Returns the descriptor if clients may have the file. Else closes it and returns -1.
 int Admit(int descriptor, int flags, struct stat& status) {
   const int refusal = descriptor != -1 ? FindRefusal(descriptor, flags, status) : 0;
   if (refusal == 0) return descriptor;
@@ -69,7 +70,8 @@ int OpenNameByName(std::string_view path, int flags, mode_t mode) {
                         : openat(folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
     int error = errno;
     close(folder);
-    // With O_PATH a link itself may be open, which only a caller that gives O_NOFOLLOW wants.
+    // With O_PATH the system may have opened a link itself. Only callers that give O_NOFOLLOW want
+    // that.
     struct stat status;
     const bool mayBeLink = isLast && (flags & O_NOFOLLOW);
     if (opened != -1 && !mayBeLink && (fstat(opened, &status) != 0 || S_ISLNK(status.st_mode))) {
@@ -84,7 +86,7 @@ int OpenNameByName(std::string_view path, int flags, mode_t mode) {
   return -1;
 }
 
-// The links in /proc that stand for a descriptor are never followed.
+// Never follows the links in /proc that stand for descriptors.
 int Open(const char* path, int flags, mode_t mode, Links links) {
   open_how how = {};
   how.flags = static_cast<unsigned>(flags);
@@ -107,7 +109,7 @@ int OpenChecked(const char* path, int flags, mode_t mode) {
   return isNew ? descriptor : Admit(descriptor, flags, status);
 }
 
-// Where the last name begins; it may end in "/".
+// The offset of the path's last name, which may end in "/".
 size_t FindLastName(std::string_view path) {
   return path.size() < 2 ? path.size() : path.rfind('/', path.size() - 2) + 1;
 }

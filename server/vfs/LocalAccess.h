@@ -18,17 +18,17 @@ enum class Links {
   Refuse,  // for a path that was resolved and checked: a symbolic link in it fails with ELOOP
 };
 
-VFile::Opener GetOpener(Links links);
+VFile::Opener GetOpener(Links links);  // opens paths for a VFile
 
-// The same for a name in an open directory. No link is followed. Returns the descriptor, or -1.
+// Opens a name in an open directory, following no link. Returns the descriptor, or -1.
 int OpenMember(int folder, const char* name, int flags, struct stat& status);
 
 // An O_PATH descriptor of a file of any type.
 class HeldFile {
  public:
-  // With O_NOFOLLOW in `flags`, a link that is the last name is held itself.
+  // With O_NOFOLLOW in `flags`, the last name may be a link, which is then held itself.
   HeldFile(const VString& path, Links links, int flags = 0);
-  // A name in that folder. A link is held itself.
+  // Holds what has this name in the folder. If that is a link, the link itself is held.
   HeldFile(const HeldFile& folder, const std::string& name, int flags = 0);
   ~HeldFile();  // keeps the last error
   HeldFile(const HeldFile& other);
@@ -37,7 +37,7 @@ class HeldFile {
   explicit operator bool() const { return descriptor_ != -1; }
   int GetDescriptor() const { return descriptor_; }
   const struct stat& GetStatus() const { return status_; }  // as it was when it was opened
-  std::string GetPath() const;  // a path to the held file, for calls that take no such descriptor
+  std::string GetPath() const;  // for system calls that take no O_PATH descriptor
 
  private:
   int descriptor_ = -1;
@@ -51,10 +51,10 @@ class HeldName {
 
   explicit operator bool() const { return folder_ && !name_.empty(); }
   int GetFolder() const { return folder_.GetDescriptor(); }
-  // With the "/" that the path ended in: with it, creating, deleting and renaming only work on a
-  // directory.
+  // If the path ends in "/", so does the name: then the system creates, deletes and renames
+  // directories only.
   const char* GetName() const { return name_.c_str(); }
-  // Without that "/", for calls that would follow a link because of it.
+  // Without a "/" at the end, for calls that would follow a link because of it.
   std::string GetBareName() const { return name_.substr(0, name_.find('/')); }
   // Where the name lies now: another process may have renamed folders above it. Empty if the system
   // can't tell.

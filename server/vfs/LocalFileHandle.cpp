@@ -18,7 +18,7 @@
 
 // ---- Opening. ----
 
-// An existing file isn't emptied by the open, but later.
+// The open itself never empties a file: BeginWithPresentFile does so, once it has the lock.
 static FileDisposition GetDisposition(uint32_t flags) {
   if (!IsCreating(flags)) return FileDisposition::OpenExisting;
   const bool mustBeNew = (flags & open_flag::kDispositionMask) == open_flag::kCreateNew;
@@ -49,7 +49,8 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
 
   std::string native;
   if (!ToSystemPath(path, native)) return Status::FromSystemResult(false);
-  // With SFTP version 6, a client means the permissions as they are, whatever the user's umask.
+  // In SFTP version 6, a new file gets exactly the permissions that the client sends, whatever the
+  // user's umask.
   const bool isExact = hasMode && attributes.version >= 6;
   const mode_t mask = isExact ? umask(0) : 0;
   Status status = OpenFile(native.c_str(), access, request);
@@ -67,7 +68,7 @@ Status LocalFileHandle::OpenFile(const char* path, uint32_t access, const OpenRe
   if (isNew_ && (request.flags & open_flag::kBlockWrite)) LockForUpload(file_);
   isDeletedWhenBroken_ = isNew_ && request.isAllOrNothing;
   if (isOpen || !exists || !request.isAllOrNothing) return Status::FromSystemResult(isOpen);
-  // The client's connection may have died while it made the file, and now it tries again.
+  // The client's connection may have died during its upload of this file, and now it tries again.
   const bool isAbandoned = file_.Open(path, access, FileDisposition::OpenExisting) &&
                            FindUpload(file_) == UploadState::Dead;
   return Status(isAbandoned ? 0 : EEXIST);
@@ -76,7 +77,8 @@ Status LocalFileHandle::OpenFile(const char* path, uint32_t access, const OpenRe
 Status LocalFileHandle::BeginWithPresentFile(const OpenRequest& request) {
   if (request.isDownload) return BeginDownload(file_);
   const uint32_t disposition = request.flags & open_flag::kDispositionMask;
-  const bool isAbandoned = disposition == open_flag::kCreateNew;  // see OpenFile
+  // With kCreateNew, OpenFile accepts a present file only if its upload was abandoned.
+  const bool isAbandoned = disposition == open_flag::kCreateNew;
   const bool takesLock = (request.flags & open_flag::kBlockWrite) && IsRegularFile(file_);
   if (!isAbandoned && !IsEmptying(request.flags)) {
     mayBeReplacing_ = takesLock && disposition == open_flag::kOpenOrCreate &&
@@ -128,7 +130,8 @@ void LocalFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting 
   done(status, status ? std::optional(count) : std::nullopt);
 }
 
-// scp replaces a file without emptying it, and lftp resumes one so: only the first write tells.
+// scp opens a file without emptying it to replace it, and lftp does the same to resume an upload.
+// Only the offset of the first write shows which of them it is.
 Status LocalFileHandle::BeginWriting(uint64_t offset) {
   Status status;
   if (std::exchange(mayBeReplacing_, false) && offset == 0) {
@@ -141,7 +144,7 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t
                                 StatusCompletion done) {
   Status status = BeginWriting(offset);
   const auto write = [&] {
-    // A disk that fills up takes a part, and the next write fails.
+    // A disk that is nearly full takes a part of the data, and the next write fails.
     while (!data.empty() && status) {
       size_t count;
       status = Status::FromSystemResult(file_.WriteAt(data.data(), data.size(), offset, &count));
@@ -167,7 +170,7 @@ void LocalFileHandle::Sync(StatusCompletion done) {
 
 Status LocalFileHandle::CutOffRest() {
   const auto end = std::exchange(writtenEnd_, {});
-  // A file of 0 bytes is cut, too, and so gets the time of its upload.
+  // After an upload of 0 bytes an empty file is cut, too, as that sets its time.
   if (!end || (*end > 0 && file_.GetSize() <= *end) || !IsRegularFile(file_)) return {};
   SSH2::SftpAttrib attributes(6);
   attributes.SetSize(*end);
@@ -221,8 +224,7 @@ void LocalFileHandle::Stat(uint32_t, AttribCompletion done) {
   done(status, status ? std::optional(std::move(attributes)) : std::nullopt);
 }
 
-// After a lost write, the file would be as long as if all had come, and clients would take it for
-// whole.
+// After a lost write, a client that sets the full size would make the file look whole.
 bool LocalFileHandle::WouldHideLoss(uint64_t size) const {
   return transfer_.gap.IsOpen() && size > file_.GetSize();
 }
@@ -258,7 +260,7 @@ Status LocalFileHandle::Close(uint32_t reason) {
   return status;
 }
 
-// Whether its path leads to another file now, or to none.
+// Whether the path by which the file was opened leads to another file now, or to none.
 bool LocalFileHandle::HasLostName() const {
   struct stat opened, found;
   std::string path;
@@ -275,7 +277,8 @@ void LocalFileHandle::TakePresentName() {
   SetRealPath(path);
 }
 
-// The part would make the client's next try fail, if that asks for a new file.
+// Deletes the part of a new file that has come. If it stayed, the client's next try could fail, as
+// that may ask for a new file again.
 void LocalFileHandle::DeletePart() const {
   const bool isOwn = file_.GetSize() == transfer_.bytesReceived && !HasLostName();
   const HeldName name(FindPresentPath(file_), Links::Refuse);

@@ -9,8 +9,8 @@ class LocalFileHandle : public IFileHandle {
  public:
   explicit LocalFileHandle(VirtualFileSystem& owner) : IFileHandle(owner) {}
 
-  // Opens the file in the identity in force. That user owns a new file, and does all later
-  // operations.
+  // Opens the file as the user whose identity is in force. That user owns a new file, and all later
+  // operations run as that user.
   Status Open(const VString& path, const OpenRequest& request, Links links);
 
   void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
@@ -28,11 +28,12 @@ class LocalFileHandle : public IFileHandle {
  protected:
   Status ReadAt(std::span<uint8_t> buffer, uint64_t offset, Counting counting, size_t& count);
   Status CheckRegularFile() const { return Status::FromSystemResult(IsRegularFile(file_)); }
-  // Asked between the blocks of a whole file, which may be sparse and take days to read.
+  // Fails once the session is ending. Asked between the blocks of a file that is read as a whole: a
+  // sparse one can take days.
   Status CheckStillWanted() const;
 
  private:
-  // For calls on the open file; cheaper than RunAsOpener.
+  // Cheaper than RunAsOpener, and enough for reading and writing the open file.
   void RunWithOpenersUid(const std::function<void()>& work) const;
 
   Status OpenFile(const char* path, uint32_t access, const OpenRequest& request);
@@ -45,9 +46,10 @@ class LocalFileHandle : public IFileHandle {
 
   VFile file_;
   bool isDeletedWhenBroken_ = false;
-  // The client hasn't emptied the file. If its first write is at the beginning, it replaces the
-  // file all the same.
+  // The client has opened the file without emptying it. If its first write is at offset 0, it
+  // replaces the file all the same.
   bool mayBeReplacing_ = false;
-  std::optional<uint64_t> writtenEnd_;  // of the client's data, with OpenRequest::keepsContent
-  ReplacedFile replaced_;  // if it has a name, the open file takes its place at the end
+  // Where the client's data ends. Known only with OpenRequest::keepsContent.
+  std::optional<uint64_t> writtenEnd_;
+  ReplacedFile replaced_;  // if this has a name, Close gives it to the open file
 };

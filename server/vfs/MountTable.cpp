@@ -8,7 +8,7 @@
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/SystemPath.h"
 
-// In the table, blanks, line ends and backslashes are written as octal numbers.
+// The table has blanks, line ends and backslashes as octal numbers.
 static std::string Unescape(std::string_view field) {
   const auto isOctal = [](char ch) { return ch >= '0' && ch <= '7'; };
   std::string text;
@@ -24,7 +24,7 @@ static std::string Unescape(std::string_view field) {
   return text;
 }
 
-// Without the "/" of a top directory, so that a path can follow.
+// Returns a top directory as "" instead of "/", so that a path can be appended.
 static std::string ReadDirectory(std::string_view field) {
   return field == "/" ? "" : Unescape(field);
 }
@@ -48,8 +48,8 @@ MountTable::MountTable() {
   }
 }
 
-// Goes from mount to mount, as the system does. The order in the table tells nothing: /dev is often
-// older than /.
+// Goes from mount to mount, as the kernel does. The order of the table doesn't tell which mount
+// lies above another: /dev often comes before /.
 std::string MountTable::Locate(std::string_view path) const {
   const Mount* holder = nullptr;
   for (const Mount* next = FindNext(kNone, path); next; next = FindNext(next->id, path)) {
@@ -59,7 +59,8 @@ std::string MountTable::Locate(std::string_view path) const {
   return holder->source + std::string(path.substr(holder->point.size()));
 }
 
-// The mount with the shortest path hides what else is mounted below it.
+// Of several mounts on the way to the path, the one with the shortest path counts: it hides the
+// others.
 const MountTable::Mount* MountTable::FindNext(int parent, std::string_view path) const {
   const Mount* next = nullptr;
   for (const Mount& mount : mounts_) {

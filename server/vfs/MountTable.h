@@ -11,8 +11,8 @@ class MountTable {
  public:
   MountTable();
 
-  // Whether a walk through `directory` reaches `path` by whatever mounts. Both are local paths with
-  // their links resolved.
+  // Whether a walk through `directory` reaches `path`, also by way of mounts. Both are local paths
+  // with their links resolved.
   bool Reaches(const VString& path, const VString& directory) const;
 
  private:
@@ -22,7 +22,7 @@ class MountTable {
     std::string source;  // the volume, and the path in it that is shown
     std::string point;
   };
-  std::string Locate(std::string_view path) const;
+  std::string Locate(std::string_view path) const;  // in the form of Mount::source
   const Mount* FindNext(int parent, std::string_view path) const;
 
   std::vector<Mount> mounts_;

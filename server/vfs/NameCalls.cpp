@@ -39,7 +39,7 @@ static int RenameByLink(const HeldName& from, const HeldName& to) {
   return -1;
 }
 
-// Whether both are spellings of one name, on a file system where case doesn't count.
+// Whether the two names differ only in case, on a file system that takes them for the same.
 static bool AreSpellings(const HeldName& from, const struct stat& file, const HeldName& to) {
   const std::string one = from.GetBareName(), other = to.GetBareName();
   struct stat found;
@@ -59,7 +59,8 @@ int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLin
   if (errno != EINVAL && errno != ENOSYS) return -1;
   if (mayLink && S_ISREG(status.st_mode)) {
     if (RenameByLink(from, to) == 0) return 0;
-    // Some file systems have no links (those of rclone say EIO), and not every file may be linked.
+    // Some file systems have no hard links (those of rclone say EIO), and others refuse them for
+    // some files.
     const bool isUnlinkable =
         errno == EOPNOTSUPP || errno == EPERM || errno == EMLINK || errno == ENOSYS || errno == EIO;
     if (!isUnlinkable) return -1;
@@ -90,8 +91,6 @@ int RenameSettingAside(const HeldName& from, const HeldName& to, const std::stri
   errno = error;
   return -1;
 }
-
-// ---- Setting aside. ----
 
 std::string MakeFreeName(const char* reason) {
   static int count = 0;

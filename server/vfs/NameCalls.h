@@ -14,17 +14,17 @@ int Rename(const HeldName& from, const HeldName& to);  // replaces a file that h
 // Fails with EEXIST if the new name is taken. If the file system can't check that itself, the file
 // gets its new name as a hard link, or with `mayLink` false after a look at the name.
 int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLink);
-// A file that had the new name is called `aside` afterwards. If any step is refused, nothing
+// First renames the file that has the new name, if any, to `aside`. If a step fails, nothing
 // changes.
 int RenameSettingAside(const HeldName& from, const HeldName& to, const std::string& aside);
 
-// A link isn't followed.
+// Follows no link.
 int StatName(const HeldName& name, struct stat& status);
 
-// Whether the user may remove the file from the folder, if they may write there: not another user's
-// from a sticky one. False with EPERM.
+// Whether a user who may write in the folder may also delete this file there: in a sticky folder,
+// not another user's. False with the last error EPERM.
 bool MayRemove(const struct stat& folder, const struct stat& file);
 
-// Makes a name for a file that is set aside and may be left there. No other process and no later
-// call makes the same, though the system uses process numbers again.
+// Makes a hidden name for a temporary file, which a crash may leave behind. No other process and no
+// later call makes the same name, even if the system reuses a process number.
 std::string MakeFreeName(const char* reason);

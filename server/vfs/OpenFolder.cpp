@@ -22,6 +22,7 @@ void OpenFolder::Closer::operator()(DIR* stream) const {
 
 const dirent* OpenFolder::Next() {
   for (;;) {
+    // Retry sets the last error to 0 first.
     const dirent* const entry = Retry([&] { return readdir(stream_.get()); });
     if (!entry) return nullptr;
     const std::string_view name = entry->d_name;

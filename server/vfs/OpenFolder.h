@@ -8,14 +8,14 @@
 // A directory that is read during a walk through a tree.
 class OpenFolder {
  public:
-  // Owns the descriptor. If that is -1, the last error stays.
+  // Takes over the descriptor. If that is -1, the last error stays.
   explicit OpenFolder(int descriptor);
 
   explicit operator bool() const { return stream_ != nullptr; }
   int GetDescriptor() const { return dirfd(stream_.get()); }
 
-  // The next entry but "." and ".."; null at the end, with the last error 0, and if reading fails.
-  // It is valid until the next call.
+  // The next entry but "." and "..", valid until the next call. Null at the end, with the last
+  // error 0, and if reading fails.
   const dirent* Next();
   // The type of the entry itself, such as S_IFDIR; S_IFREG if the system can't tell.
   mode_t GetType(const dirent& entry) const;

@@ -6,8 +6,8 @@
 
 // Clients' paths as text, in UTF-8: nothing here looks at files. "/" separates.
 
-// Removes empty parts, "." and "..", which takes the part before it along. An absolute path never
-// climbs above "/"; a relative one may begin with "..", and become empty. A "/" at the end stays.
+// Removes empty parts, "." and each ".." with the part before it. An absolute path never climbs
+// above "/"; a relative one may begin with "..", and become empty. A "/" at the end stays.
 VString NormalizePath(std::string_view path);
 void DropLastSlash(VString& path);  // but "/" stays
 
@@ -20,7 +20,7 @@ bool IsPathWithin(std::string_view path, std::string_view directory);
 
 // Replaces the prefix `from` of an absolute path with `to`. `path` must lie within `from`.
 VString MovePath(std::string_view path, std::string_view from, std::string_view to);
-// The same for servers on which backslashes separate, too: each becomes "/". The result never
+// Like MovePath, for servers on which backslashes separate, too: each becomes "/". The result never
 // leaves `to`.
 VString MovePathToServer(std::string_view path, std::string_view from, std::string_view to);
 // Whether the path has a part "..", also between backslashes.

@@ -39,15 +39,15 @@ bool PathWalk::IsShown(const std::string& folder) const {
   return !isShown_ || isShown_(FromSystemPath(folder));
 }
 
-// The client may know the folders on the way to a root, but not what lies beside it.
+// Clients may know the folders on the way to a root, but not what lies beside it.
 void PathWalk::Stop(const std::string& name, int error) {
   error_ = IsShown(folder_ + name) ? error : ENOENT;
   PutBack(name);
 }
 
 // Opens the name in the folder that was reached, as opening the whole path each time would take
-// long in a deep one. It is opened as a directory first, so that what is mounted on demand is
-// there.
+// long in deep trees. The name is opened as a directory first, which mounts what is mounted on
+// demand.
 PathWalk::Held PathWalk::Open(const std::string& name) {
   if (!held_) {
     auto folder = std::make_unique<HeldFile>(FromSystemPath(folder_), Links::Refuse, O_DIRECTORY);
@@ -85,7 +85,7 @@ bool PathWalk::FindLink() {
       continue;
     }
 
-    // Held, so that the owner and the target belong to the same link.
+    // A link is held open, so that its owner and its text belong to the same link.
     auto opened = Open(name);
     const HeldFile& file = *opened;
     if (!file) {

@@ -13,22 +13,24 @@
 // that the caller can judge it. It looks with the rights of the identity in force.
 class PathWalk {
  public:
-  // `isShown` tells which directories the user may know. In others, names that can't be followed
-  // look missing. So does "..", unless it stands in the text of a link that lies there.
+  // `isShown` tells which directories the user may know. In the others, a name that can't be
+  // followed looks missing, whatever the reason. So does "..", unless it stands in the text of a
+  // link that lies there.
   using Rule = std::function<bool(const VString& directory)>;
   explicit PathWalk(const VString& path, Rule isShown = {});
-  // As after a chroot(2) to the directory: ".." doesn't leave it, and an absolute link begins there
-  // if `beginsAtTop` accepts its text.
+  // Walks as after a chroot(2) to the directory: ".." doesn't leave it, and an absolute link begins
+  // there if `beginsAtTop` accepts its text.
   void SetTop(const VString& directory, Rule beginsAtTop);
 
   // Goes on to the next link. False at the end of the path, or where it can't be followed.
   bool FindLink();
+  // About the link that FindLink has found.
   VString GetLink() const;  // its own path
   uid_t GetLinkOwner() const { return FindOwner(link_); }
-  void FollowLink();  // which FindLink has found
+  void FollowLink();
   void FollowAll();
 
-  // Why the path ends early: ENOENT for a missing name.
+  // Why the walk has ended early: ENOENT for a missing name. 0 if it hasn't.
   int GetError() const { return error_; }
   struct FollowedLink {
     uid_t owner;
@@ -48,7 +50,8 @@ class PathWalk {
   Held Open(const std::string& name);
   void GoUp();
   void GoDown(const std::string& name, Held opened);
-  void PutBack(const std::string& name);  // or the text of a link instead of the name
+  // Puts the name that was taken, or the text of the link with that name, before the rest.
+  void PutBack(const std::string& name);
   bool IsShown(const std::string& folder) const;
   void Stop(const std::string& name, int error);
 

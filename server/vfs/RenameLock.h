@@ -2,12 +2,13 @@
 
 #include <sys/types.h>
 
-// Moves between the folders of one file system wait for each other, whatever daemon they come from.
-// So no other session moves a folder between a session's last check of the rules and its rename.
+// Held while a file or folder is moved from one folder to another. Such moves within one file
+// system wait for each other, whatever daemon they come from. So no other session moves a folder
+// between a session's last check of the rules and its rename.
 class RenameLock {
  public:
-  // Called by the master before its first fork. All daemons open the same file. Without it nothing
-  // is locked.
+  // Called by the master before its first fork. All daemons open the same file. If it can't be
+  // opened, nothing is locked.
   static bool OpenFile(const char* path = "/run/tervox-renames");
 
   explicit RenameLock(int folder, int longestWait = 20);  // in seconds
@@ -18,6 +19,6 @@ class RenameLock {
   explicit operator bool() const { return isLocked_; }  // false with the last error, such as EBUSY
 
  private:
-  off_t byte_ = -1;  // of the file, for this file system
+  off_t byte_ = -1;  // the byte of the lock file that stands for this file system
   bool isLocked_ = false;
 };

@@ -15,13 +15,13 @@ namespace {
 // SFTP's bits for a directory that can't be changed.
 constexpr uint32_t kReadOnly = 0x1, kImmutable = 0x200;
 
-// A part of the list. The attributes of each root are asked for, and left out if they don't come
-// within seconds: one server that is away must not keep users from their other folders.
+// A part of the list, with the attributes of each root. Those that don't come within seconds are
+// left out: a server that is away must not keep users from their other folders.
 struct Batch : std::enable_shared_from_this<Batch> {
   std::vector<DirectoryEntry> entries;
   size_t pending = 0;
   bool isLast = false;
-  std::function<void(const Status&, std::vector<DirectoryEntry>)> done;  // empty once it was called
+  std::function<void(const Status&, std::vector<DirectoryEntry>)> done;  // empty after its call
   VUnknownPointer<Ticker> patience;
 
   void Wait() {

@@ -23,5 +23,6 @@ class RootListHandle final : public IDirectoryHandle {
   SSH2::SftpAttrib MakeDirectoryAttributes() const;
 
   size_t next_ = 0;
-  std::optional<HeldFile> held_;  // so that the limit of open files holds for this folder, too
+  // Takes a descriptor, so that the process's limit of open files holds for these handles, too.
+  std::optional<HeldFile> held_;
 };

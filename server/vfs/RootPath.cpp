@@ -33,7 +33,8 @@ static bool MayBePlanted(const IClientSession& session, const PathWalk& walk) {
   const uid_t administrator = getuid(), owner = walk.GetLinkOwner();
   if (owner != 0 && owner != administrator) return true;
   if (geteuid() != administrator) return false;
-  // This user works as the administrator, and is held by the roots alone.
+  // This user has the administrator's own account, so the owner doesn't tell who made the link. The
+  // user may have, if a root lets them write in its folder.
   const UserPointer user = session.GetUser();
   const auto config = session.GetConfig();
   return std::ranges::any_of(config->SFTPVirtualDirectories.GetValue(), [&](const auto& root) {

@@ -13,8 +13,8 @@ class SftpTextFileHandle final : public LocalFileHandle {
   void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
                  StatusCompletion done) override;
 
-  // Moves to the start of a line, counted from 0. Beyond the last line feed it fails with
-  // msg::EndOfFile and keeps the position.
+  // Moves to the start of a line, counted from 0. If the file has fewer lines, this fails with
+  // msg::EndOfFile, and the position stays.
   Status TextSeek(uint64_t line);
 
  private:

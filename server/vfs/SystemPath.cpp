@@ -27,7 +27,7 @@ VString FromSystemPath(std::string_view native) {
   return IsPlain(native) ? VString(native) : VUnicodeToUTF8(VFileNameFromNative(native));
 }
 
-// A name that only a user's own locale can have made is sent as it is.
+// A name that can't be encoded is sent as it is: a user's own locale has made it.
 VString ToPeerPath(const VString& path) {
   std::string bytes;
   return IsPlain(path) || !VFileNameToPeer(PathToText(path), bytes) ? path : VString(bytes);

@@ -3,8 +3,9 @@
 #include "Library/VUtils/loop/ISelector.h"
 #include "Library/VUtils/objects/VUnknown.h"
 
-// Calls a function again and again from the remote loop, which also runs while the process's own
-// timers stand still. Ticks are left out while that loop doesn't run.
+// Calls a function again and again from the remote loop. That loop also runs while a caller waits
+// for another server and the process's own timers stand still. While it doesn't run, ticks are left
+// out.
 class Ticker final : public VUnknown<ISelectable> {
  public:
   explicit Ticker(std::function<void()> onTick) : onTick_(std::move(onTick)) {}

@@ -62,7 +62,7 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, 
   return Status::FromSystemResult(static_cast<bool>(*made));
 }
 
-// ---- What they hold. ----
+// ---- Members. ----
 
 Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) {
   constexpr uint32_t kWriting = root_right::kCreateFile | root_right::kWriteFile;
@@ -78,7 +78,7 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) 
   });
 }
 
-// A member's failure doesn't end the copy of the others.
+// Reports a member's failure, which doesn't end the copy of the others.
 Status VirtualFileSystem::TreeCopy::GoOnAfter(const Status& status) {
   const uint32_t id = status.GetId();
   const bool isOver = id == ECANCELED || id == msg::MovedWhileCopied;
@@ -93,7 +93,7 @@ Status VirtualFileSystem::TreeCopy::LeaveOut() {
   return {};
 }
 
-// For a member that couldn't be opened: another user may have deleted it meanwhile.
+// Why a member couldn't be opened. If another user has deleted it meanwhile, that is no failure.
 static Status ExplainUnopened() {
   return VGetLastError() == ENOENT ? Status() : Status::FromSystemResult(false);
 }
@@ -129,12 +129,12 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
                       files_.session_);
 }
 
-// ---- The whole. ----
+// ---- The whole copy. ----
 
 Status VirtualFileSystem::TreeCopy::Make(int folder, const char* name, OpenFolder& source) {
   struct stat status;
   if (fstat(source.GetDescriptor(), &status) != 0) return Status::FromSystemResult(false);
-  // If the folder passes on an access list, that counts instead of the umask.
+  // If the folder has a default access list, that counts instead of the umask.
   const std::string path = "/proc/self/fd/" + std::to_string(folder);
   const bool hasList = getxattr(path.c_str(), "system.posix_acl_default", nullptr, 0) > 0;
   folderMode_ = hasList ? 0777 : 0777 & ~umask_;
@@ -193,7 +193,7 @@ Status VirtualFileSystem::TreeCopy::Run(VirtualFileSystem& files, const RealPath
 
 Status VirtualFileSystem::CopyTree(const VString& from, const VString& to,
                                    const CopyOptions& options) {
-  // The source would be deleted with what it replaces.
+  // Otherwise the source, or a part of it, would be deleted with the folder that the copy replaces.
   if (options.replaces &&
       (file_calls::LiesWithin(*this, from, to) || file_calls::LiesWithin(*this, to, from))) {
     return Status(EACCES);

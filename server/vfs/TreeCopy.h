@@ -4,11 +4,11 @@
 
 #include "server/vfs/TreeWalk.h"
 
-// Copies a directory to a new name. Nothing is overwritten: files are only put into directories
-// that the copy has created, whatever has their names by then. Links are left out.
+// Copies a directory to a new name. Links are left out. Nothing is overwritten: files are only put
+// into the very directories that the copy has created, whatever other users rename meanwhile.
 class VirtualFileSystem::TreeCopy : private TreeWalk {
  public:
-  // Both places have been found; their rights are asked here.
+  // `from` and `to` have been resolved. Their rights are checked here.
   static Status Run(VirtualFileSystem& files, const RealPath& from, const RealPath& to,
                     const CopyOptions& options);
 
@@ -17,9 +17,9 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
            const CopyOptions& options);
   ~TreeCopy();
 
-  // Makes the copy, as `name` in the folder where `to` leads. If some members fail, the others are
-  // copied all the same. But the copy ends when another process moves one of its folders away:
-  // other rules may hold there.
+  // Makes the copy, as `name` in the open `folder`. If some members fail, the others are copied all
+  // the same. But the copy ends when another process moves one of its folders away, as other rules
+  // may hold there.
   Status Make(int folder, const char* name, OpenFolder& source);
   Status Replace(const HeldName& old, OpenFolder& source);  // if all members can be copied
 
@@ -35,9 +35,9 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   const RealPath target_;
   const CopyOptions& options_;
   const UserPointer user_;
-  const mode_t umask_;        // isn't in force meanwhile: files keep their modes
-  mode_t folderMode_ = 0;     // the most that a new folder gets
-  struct stat madeTop_ = {};  // the top of the copy, which may lie in the source
-  std::string madePath_;      // its path, as the system names it
+  const mode_t umask_;        // the user's; during the copy it is 0, so that files keep their modes
+  mode_t folderMode_ = 0;     // the permissions that a new folder gets at most
+  struct stat madeTop_ = {};  // of the copy, which may lie in the source and is skipped there
+  std::string madePath_;      // the path of that top, as the system names it
   Status firstFailure_;       // of a member
 };

@@ -11,7 +11,7 @@
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-// What another user has deleted meanwhile is no failure.
+// If another user has deleted the member meanwhile, that is no failure.
 Status VirtualFileSystem::TreeDeletion::Report(TriggerEvent event, const Status& status) {
   if (status.GetId() == ENOENT) return {};
   FireTrigger(event, status, GetPlace());

@@ -14,7 +14,7 @@ OpenFolder VirtualFileSystem::TreeWalk::Open(int folder, const char* name, struc
 }
 
 Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work) {
-  constexpr unsigned kBetweenLooks = 128;  // asking for the client is a system call
+  constexpr unsigned kBetweenLooks = 128;  // IsEnding asks the client's socket, a system call
   if (depth_ == kDeepestTree) return Status(ELOOP);
   if (depth_++ == 0) path_ = FindOpenPath(folder.GetDescriptor());
   const size_t length = position_.size();

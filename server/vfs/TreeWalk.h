@@ -15,18 +15,19 @@ class VirtualFileSystem::TreeWalk {
   TreeWalk(VirtualFileSystem& files, const RealPath& top, const Status& whenMoved)
       : files_(files), top_(top), whenMoved_(whenMoved) {}
 
-  // Opens a directory in another. A failure leaves the last error, ENOTDIR where there is none.
+  // Opens a directory in another. A failure leaves the last error: ENOTDIR for a link or a file.
   static OpenFolder Open(int folder, const char* name, struct stat& status);
-  // Calls `work` for each name. Ends at the first failure, when the session does, and when another
-  // process moves the folder, or one above it.
+  // Calls `work` for each member. Ends at the first failure, when the session ends, and when
+  // another process moves the folder, or one above it.
   using Work = std::function<Status(const char* name, mode_t type)>;
   Status ForEach(OpenFolder& folder, const Work& work);
 
-  // The place that the walk has reached, or at which it has failed: below the top, as «/a/b».
+  // The place that the walk has reached, or at which it has failed, as a path below the top:
+  // «/a/b».
   const std::string& GetPosition() const { return position_; }
   RealPath GetPlace() const { return GetPlaceIn(top_); }
   RealPath GetPlaceIn(const RealPath& top) const;  // the same position in another tree
-  // The same as the system names it, from the file system's top. Known once the walk has begun.
+  // The system's own path of that place. Empty until the walk has begun.
   std::string GetPath() const { return path_.empty() ? path_ : path_ + position_; }
   void FireTrigger(TriggerEvent event, const Status& status, const RealPath& place) const;
 

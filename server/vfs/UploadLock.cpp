@@ -56,7 +56,7 @@ static void CopyAccess(const VFile& from, int to, mode_t mode) {
   char list[4096];
   const ssize_t size = fgetxattr(from.GetDescriptor(), kList, list, sizeof list);
   if (size > 0 && fsetxattr(to, kList, list, size, 0) == 0) return;
-  (void)fremovexattr(to, kList);  // which the new file has from its folder
+  (void)fremovexattr(to, kList);  // the new file may have got a list from its folder
   (void)fchmod(to, mode & ACCESSPERMS);
 }
 
@@ -77,8 +77,8 @@ static Status GiveName(const HeldName& name, const std::string& made) {
   return status;
 }
 
-// The file has no name yet. A file system without such files gives it the place at once, and
-// `replaced` no name.
+// Makes the new file without a name. On a file system that has no such files, it takes the old
+// one's place at once, and `replaced` has no name afterwards.
 static Status MakeNewFile(const VFile& old, VFile& made, ReplacedFile& replaced) {
   const HeldName& name = replaced.name.emplace(FindPresentPath(old), Links::Refuse);
   struct stat folder;
@@ -116,7 +116,7 @@ Status TakePlace(const VFile& file, const ReplacedFile& replaced) {
   return GiveName(*replaced.name, freeName);
 }
 
-// Opens a new file instead of the old one, which is still open after a failure.
+// Replaces the open old file with a new one. After a failure, `file` is still the old one.
 static Status OpenNewFile(VFile& file, bool isAside, ReplacedFile& replaced) {
   VFile made;
   Status status = MakeNewFile(file, made, replaced);

@@ -7,38 +7,41 @@
 #include "server/vfs/LocalAccess.h"
 #include "server/vfs/Status.h"
 
-// What keeps uploads and downloads of one file apart: the system's own lock on it.
+// The system's own lock on a file keeps its uploads and downloads apart.
 //
-// An upload writes the file itself and holds the lock. It writes a new file aside, which takes the
-// place once it is whole, in two cases: another upload has the lock; or it comes over HTTPS, where
-// no client can resume, and would replace a file. So uploads never mix, and none waits.
+// Normally an upload writes the file itself and holds the lock. In two cases it writes a new file,
+// which takes the old one's place once it is whole: if another upload has the lock, and if the
+// client can't resume an upload, as over HTTPS. So uploads never mix, and none waits.
 //
-// Downloads over FTPS and HTTPS share the lock. If only they have it, an upload puts a new file in
-// its place at once, and they go on with the old one.
+// Downloads over FTPS and HTTPS share the lock. If only downloads have it, an upload puts a new
+// file in the old one's place at once, and the downloads go on with the old one.
 //
-// Locks belong to the process, which is the session, and end with it. A file system without locks
-// counts as unlocked.
+// The locks belong to the session's process and end with it. On a file system without locks, every
+// file counts as unlocked.
 
-bool LockForUpload(const VFile& file);  // false: another session has it
+bool LockForUpload(const VFile& file);  // false if another session has the lock
 
-// Whether another session uploads the file. After its connection has died, a client may try again
-// long before the server notices: an upload that has written nothing for 20 seconds is dead.
+// Whether another session is uploading the file. An upload that has written nothing for 20 seconds
+// counts as dead: its client may have lost the connection and be trying again, long before the
+// server notices.
 enum class UploadState { None, Alive, Dead };
 UploadState FindUpload(const VFile& file);
 
-// For a file that is to be read as a whole. Fails with msg::FileBeingUploaded.
+// Takes the lock for a client that reads the whole file. Fails with msg::FileBeingUploaded.
 Status BeginDownload(const VFile& file);
 
-// The file that a new one will replace, as it was at first.
+// The old file whose place a new one will take.
 struct ReplacedFile {
   std::optional<HeldName> name;
-  struct stat status;
+  struct stat status;  // from the time when the new file was made
 };
 
 // Chooses, by the rule above, whether an upload that replaces the open `file` writes that file or a
-// new one, which gets the same owner, permissions and access list. If `replaced` has a name
-// afterwards, TakePlace has to follow. Fails with msg::FileInUse if another upload has the lock and
-// the user may not replace the file.
+// new one, which gets the same owner, permissions and access list. Fails with msg::FileInUse if
+// another upload has the lock and the user may not replace the file.
+//
+// If `replaced` has a name afterwards, `file` is the new file, which has no name yet. TakePlace
+// gives it the old one's name. Without that call, the new file vanishes when it is closed.
 enum class Resuming { Possible, Impossible };  // whether the client can resume
 Status BeginReplacing(VFile& file, Resuming resuming, ReplacedFile& replaced);
 Status TakePlace(const VFile& file, const ReplacedFile& replaced);  // in the user's identity

@@ -10,9 +10,9 @@ struct VirtualDirectory {
   VString directory;    // its real path, canonical for a local root
   VUnicodeString configuredDirectory;  // «/srv/$USER»
   bool isLocal = true;
-  // It couldn't be opened when the session began, as when its disk isn't mounted. It is still
-  // listed, but all requests in it fail: a program that mirrors the roots would take a missing one
-  // for deleted.
+  // The root couldn't be opened when the session began, for instance because its disk isn't
+  // mounted. It is still listed, but all requests in it fail: a program that mirrors the roots
+  // would take a missing one for deleted.
   bool isAway = false;
   VirtualRoot::Remote remote;  // how a remote root is reached
   VUnknownPointer<IVirtualRootBackEnd> backEnd;

@@ -29,12 +29,13 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // The SFTP version of the attribute records that operations return.
   void SetAttributeVersion(uint32_t version) { attributeVersion_ = version; }
   // Sets up the roots that the configuration grants the user, and chooses the default directory. A
-  // failure comes in two wordings; it has been logged and its triggers have been fired.
+  // failure has been logged and its triggers have been fired when `done` gets it, in the words of
+  // the log and in those for the client.
   void SetupConfiguredRoots(
       std::function<void(const Status& forLog, const Status& forClient)> done);
   // Appends one root to GetRoots(); a failure is logged.
   bool AddVirtualDirectory(const VirtualRoot& root);
-  bool IsReady() const;  // whether it has files to serve, and a default directory
+  bool IsReady() const;  // whether there are files to serve, and a default directory
 
   // ---- Files and directories. ----
   // The virtual top directory opens too, as an IDirectoryHandle.
@@ -66,19 +67,19 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void ReadLink(const VString& path, PathCompletion done);
 
   // ---- Trees on this machine. ----
-  // They are walked through by descriptors. Below the two paths no link is followed, whatever other
-  // users do to the names meanwhile, and what these have deleted by then is no failure.
+  // These walk through open folders, and follow no link below the paths given, whatever other users
+  // rename meanwhile. A member that another user deletes meanwhile is no failure.
   //
-  // Deletes a directory with all that it holds. The first failure ends it; `failed` is where that
-  // was: «/a/b» below the path, or nothing at the directory itself.
+  // Deletes a directory with all that it holds, up to the first failure. `failed` is then the
+  // member that couldn't be deleted, as «/a/b» below the path; empty for the directory itself.
   Status DeleteTree(const VString& path, VString& failed);
   struct CopyOptions {
     bool isDeep = true;        // else the copy is an empty directory
     bool replaces = false;     // a directory with the new name, or a link to one, is replaced
-    bool mustBeEmpty = false;  // only if it is empty
+    bool mustBeEmpty = false;  // with `replaces`: only an empty directory is replaced
     // Called for each member that couldn't be copied, with its path below `from`.
     std::function<void(const VString& member, const Status&)> failed = {};
-    // The same for links, pipes and devices, which are left out.
+    // Called for each link, pipe and device, which are left out.
     std::function<void(const VString& member)> leftOut = {};
   };
   Status CopyTree(const VString& from, const VString& to, const CopyOptions& options);
@@ -88,8 +89,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status GetDefaultDirectory(VString& path) const;
   // Takes an absolute path, virtual or real, of a directory that the user can list.
   Status SetDefaultDirectory(const VString& path, bool isVirtual);
-  // These make a client path absolute and remove "." and "..". Only folders from which ".." leads
-  // up need exist.
+  // These make a client path absolute and remove "." and "..". Of its folders, only those before a
+  // ".." need exist.
   Status MakeAbsoluteClientPath(VString& path) const;
   Status ComposeClientPath(VString& path, const VString& base) const;
   // The client path without links, as clients ask for it by SFTP's REALPATH.
@@ -130,10 +131,10 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   VString GetRootPath(size_t root) const;  // the client path of one of GetRoots()
   // Replaces `at.path` with where its links lead; asks for no right of the root.
   Status FollowOnBackEnd(RealPath& at) const;
-  // Uses the preferred root if that holds the path, else the first one that does.
+  // Turns a real path into the client's, by way of the preferred root if that holds the path, else
+  // of the first one that does.
   Status RealToClientPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
-  // Whether the folder is missing in which a new name would lie. On a remote root it counts as
-  // there.
+  // Whether the parent folder of the path is missing. In a remote root it never counts as missing.
   bool IsFolderMissing(const VString& path) const;
 
   // Removes the times when "Use Server Timestamp for SFTP Uploads" is set.
@@ -165,11 +166,12 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   class TreeCopy;
 
   // ---- From a client's path to the answer. ----
-  // What an operation expects at the path. The last name isn't followed where it is meant itself.
+  // What an operation expects at the path. If the last name is a link, all but NameItself mean the
+  // file to which it leads.
   enum class Place {
     Existing,
-    Any,         // there or missing; a link to nothing stands for the file that it waits for
-    Target,      // of a new symbolic link: the folders may be missing, too
+    Any,         // there or missing
+    Target,      // of a new symbolic link: its folders may be missing, too
     NameItself,  // there or missing, as for a deletion or a new directory
   };
   // Resolves the path, checks the rights and calls `work` within RunAsAccountOf. Where the path
@@ -179,9 +181,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Runs `work` as the user; for a remote root, as the daemon. Fails without running it when the
   // user has no account.
   Status RunAsAccountOf(const RealPath& at, const std::function<void()>& work) const;
-  // Wraps a completion so that it runs as the daemon, and retains the file system until then. One
-  // that is called within RunAsAccountOf is deferred until that ends, which saves two identity
-  // switches.
+  // Wraps a completion so that it runs as the daemon, and retains the file system until then. If it
+  // is called within RunAsAccountOf, it runs after that, which saves two changes of identity.
   template <class... Results>
   std::function<void(Results...)> AnswerAsSelf(std::function<void(Results...)> done);
   void Answer(std::function<void()> answer) const;
@@ -195,7 +196,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool AreServedTogether(const RealPath& a, const RealPath& b) const;
 
   // ---- Where its links lead. ----
-  // Called within RunAsAccountOf. After a failure, `at.target` is the folder that it happened in.
+  // Called within RunAsAccountOf. After a failure, `at.target` is the last folder that was reached.
   Status FollowLinks(RealPath& at, Place place) const;
   Status FollowByName(const VString& path, Place place, RealPath& at) const;
   PathWalk WalkPath(const VString& path) const;
@@ -205,11 +206,11 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsWithinRoots(std::string_view target) const;
   bool IsShown(std::string_view directory) const;
   static Place GetPlaceOfLink(const VString& path);
-  // Whether the root was there at the log-in and isn't now. Programs that mirror it would take its
-  // files for deleted.
+  // Whether the root's directory has vanished since the log-in. Then its files must not look
+  // missing: programs that mirror the root would take them for deleted.
   bool HasLostRoot(const RealPath& at) const;
-  // For a new name whose place couldn't be found: ENOENT only if its folder is missing, else
-  // EACCES. Other failures stay.
+  // What the client gets if the path of a new name couldn't be resolved. ENOENT stays only if the
+  // parent folder is missing, else it becomes EACCES. Other failures stay.
   Status ExplainUnplaced(const Status& failure, const VString& path) const;
 
   // ---- What the user may do there. ----
@@ -227,8 +228,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status GetParent(const VString& path, VString& parent) const;  // both are client paths
 
   // ---- Parts of single operations. ----
-  // Opens a file whose path holds no link, as most do: the system itself finds that out. Else
-  // answers false, and the links have to be followed and judged.
+  // Tries to open the file with links refused, which suffices for most paths. False if the path may
+  // hold a link: then the caller has to follow and check the links.
   bool OpenWithoutLinks(const VString& path, const OpenRequest& request,
                         const Completion<HandlePointer>& done) const;
   void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
@@ -263,10 +264,11 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool isUnrestricted_ = false;
   mutable uid_t commonAccount_ = 0;
   std::vector<VirtualDirectory> roots_;
-  VString top_;  // what a chrooted user's programs have as "/", if the user sees just that
-  VString defaultDirectory_;  // a virtual path
-  mutable bool isServing_ = false;
-  mutable std::vector<std::function<void()>> answers_;
+  // The folder that the programs of a chrooted user have as "/", if it is the user's only root.
+  VString top_;
+  VString defaultDirectory_;                            // a virtual path
+  mutable bool isServing_ = false;                      // within RunAsAccountOf
+  mutable std::vector<std::function<void()>> answers_;  // run when RunAsAccountOf ends
 };
 
 template <class... Results>

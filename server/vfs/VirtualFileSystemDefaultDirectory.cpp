@@ -58,7 +58,7 @@ void VirtualFileSystem::LogDefaultDirectory() const {
                 session_.GetUser()->GetDisplayName());
 }
 
-// ---- Is it there? ----
+// ---- Whether a directory can be entered. ----
 
 Status VirtualFileSystem::FollowOnBackEnd(RealPath& at) const {
   CompletionWaiter waiter;
@@ -70,7 +70,7 @@ Status VirtualFileSystem::FollowOnBackEnd(RealPath& at) const {
   return status;
 }
 
-// Being allowed to enter is enough: some folders take files without showing them.
+// The user needn't be allowed to list a local folder: some folders only take uploads.
 Status VirtualFileSystem::TryToEnter(const RealPath& at) const {
   if (!IsLocal(at)) return TryToList(at);
   Status status;

@@ -12,8 +12,8 @@ namespace {
 
 using namespace open_flag;
 
-// What the file will really be opened for. A client may send a generic bit that stands for several
-// others, and appending is a way of writing.
+// What the file will be opened for. A client may send generic bits, which stand for several others,
+// and ask by a flag to append.
 uint32_t GetEffectiveAccess(const OpenRequest& request) {
   uint32_t access = ExpandGenericAccess(request.access);
   if (request.flags & (kAppend | kAppendAtomic)) {
@@ -94,7 +94,7 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
     const Status allowed = CheckOpenedName(at, msg::CreateFile);
     if (!allowed) return done(allowed, {});
   }
-  // The open itself doesn't tell whether it has created a file on another server.
+  // Another server doesn't tell whether the open has created the file.
   const bool isNew = !IsLocal(at) && request.isAllOrNothing && IsMissing(GetBackEnd(at), at.path);
   request.isResolved = !at.target.IsEmpty();
   const bool mayChange = MayChangeAttributes(at);
@@ -102,7 +102,8 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
   const auto whenOpen = IsLocal(at) ? std::move(request.whenOpen) : nullptr;
   GetBackEnd(at).CreateFile(
       at.GetTarget(), std::move(request),
-      [done = std::move(done), mayCreate, mayChange, shownPath, whenOpen, isNew](const Status& status, auto file) {
+      [done = std::move(done), mayCreate, mayChange, shownPath, whenOpen, isNew](
+          const Status& status, auto file) {
         if (!status) {
           return done(!mayCreate && status.GetId() == ENOENT ? Status(EACCES) : status, {});
         }

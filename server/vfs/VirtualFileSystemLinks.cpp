@@ -10,8 +10,8 @@
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-// Making links, and reading them. A relative link keeps its text, so that it outlives a copy of its
-// tree. An absolute one holds the real path, and clients see the virtual one.
+// Making links, and reading them. A relative link keeps its text, so that it still works in a copy
+// of its tree. An absolute one holds the real path, and clients see the virtual one.
 
 class VirtualFileSystem::NewLink {
  public:
@@ -36,7 +36,7 @@ class VirtualFileSystem::NewLink {
   RealPath name_, file_;
 };
 
-// ---- Making them. ----
+// ---- Making links. ----
 
 void VirtualFileSystem::CreateLink(const VString& link, const VString& target, bool symbolic,
                                    StatusCompletion done) {
@@ -66,7 +66,7 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
   });
 }
 
-// The reasons to refuse either kind.
+// Why a link of either kind may be refused.
 Status VirtualFileSystem::NewLink::Check() const {
   if (!files_.AreServedTogether(name_, file_)) return Status(EXDEV);
   const Status named = CheckFileName(files_.session_, name_.path, msg::CreateLink);
@@ -84,7 +84,7 @@ StatusCompletion VirtualFileSystem::NewLink::LogBefore(const StatusCompletion& d
   };
 }
 
-// ---- Symbolic ones. ----
+// ---- Symbolic links. ----
 
 void VirtualFileSystem::NewLink::CreateSymbolic(const VString& written,
                                                 const StatusCompletion& done) const {
@@ -102,7 +102,7 @@ void VirtualFileSystem::NewLink::CreateSymbolic(const VString& written,
   });
 }
 
-// What the link will hold: what the client wrote, or the real path of the file.
+// Finds the text of the link: what the client has sent, or the real path of the file.
 void VirtualFileSystem::NewLink::FindText(const VString& written,
                                           const PathCompletion& done) const {
   if (LeadsToFile(written)) return done({}, written);
@@ -120,7 +120,7 @@ void VirtualFileSystem::NewLink::FindText(const VString& written,
 }
 
 // Whether the text leads to the file from the folder in which the link really lies. The client may
-// have reached that by another path.
+// have reached that folder through a link.
 bool VirtualFileSystem::NewLink::LeadsToFile(const VString& text) const {
   if (files_.syntax_.hasMultipleRoots) return false;
   if (!name_.root) return true;
@@ -130,7 +130,7 @@ bool VirtualFileSystem::NewLink::LeadsToFile(const VString& text) const {
   return files_.FollowLinks(reached, Place::Target) && reached.target == file_.target;
 }
 
-// ---- Hard ones. ----
+// ---- Hard links. ----
 
 void VirtualFileSystem::NewLink::CreateHard(const StatusCompletion& done) {
   Status allowed = Check();
@@ -161,9 +161,10 @@ Status VirtualFileSystem::NewLink::AddNameHere() {
   return MayAddName() ? Status::FromSystemResult(Link(file, name) == 0) : Status(EACCES);
 }
 
-// Through a hard link in another root, the file and all that others write to it later would pass by
-// the rights of either root. Within one root, it keeps a file that others delete, and keeps them
-// from moving it elsewhere.
+// A hard link must not bring the file into another root: through it, the user could read what
+// others write to the file later, past the rights of its own root. Within one root, the link keeps
+// a file that others delete, and keeps them from moving it to another root. So it takes the right
+// to delete the file.
 bool VirtualFileSystem::NewLink::MayAddName() const {
   return files_.HasRights(name_, root_right::kCreateLink) &&
          files_.HasRights(file_, root_right::kReadFile | root_right::kDeleteFile) &&
@@ -178,7 +179,7 @@ bool VirtualFileSystem::NewLink::StaysInItsRoots(const RealPath& from, const Rea
                       .StaysInItsRoots(from.GetTarget(), to.GetTarget());
 }
 
-// ---- Reading them. ----
+// ---- Reading links. ----
 
 void VirtualFileSystem::ReadLink(const VString& path, PathCompletion done) {
   done = AnswerAsSelf(std::move(done));

@@ -21,9 +21,7 @@
 #include "server/vfs/VirtualFileSystem.h"
 #include "server/vfs/VirtualFileSystemUnix.h"
 
-// From a client's path to a real one, step by step as VirtualFileSystem::WorkOn takes them: its
-// root, where its links lead, and how "..", which may stand behind a link, is taken. Then the way
-// back.
+// From a client's path to a real one, in the steps of VirtualFileSystem::WorkOn, and the way back.
 
 // ---- The root of a path. ----
 
@@ -41,8 +39,7 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
   if (root != roots_.end()) {
     out.root = root - roots_.begin();
     out.path = MovePath(absolute, root->virtualPath, root->directory);
-    // An error other than ENOENT: a program that mirrors the root would take missing files for
-    // deleted.
+    // Not ENOENT: a program that mirrors the root would take missing files for deleted.
     const bool isClosed = root->isAway || (!root->isLocal && ClimbsByBackslash(absolute));
     return Status(isClosed ? EACCES : 0);
   }
@@ -75,7 +72,7 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
   const VString path = isName ? VSplitPath(at.path, name) : at.path;
   // Most paths hold no link. One system call finds that out, however deep the path is.
   const HeldFile file(path, Links::Refuse);
-  const bool isMissing = !file && VGetLastError() == ENOENT;  // without a link before
+  const bool isMissing = !file && VGetLastError() == ENOENT;  // and the path holds no link
   if (file || (isMissing && place == Place::Existing)) {
     at.target = NormalizePath(path);
     DropLastSlash(at.target);
@@ -84,7 +81,7 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
     return followed;
   }
   if (isName) at.target = VCombinePath(at.target, name);
-  // So the system accepts directories only.
+  // With a "/" at the end, the system accepts directories only.
   if ((isName || at.isNew) && std::string_view(at.path).ends_with('/')) at.target += "/";
   return isUnrestricted_ || IsWithinRoots(at.target) ? Status() : Status(ENOENT);
 }
@@ -232,7 +229,7 @@ Status VirtualFileSystem::FindParents(VString& path, const VString& base) const 
 Status VirtualFileSystem::GoUp(VString& path) const {
   RealPath at;
   Status status = MapToRoot(path + VString("/"), at);
-  // Also for a root that can't be opened, where a session may begin.
+  // This works for a root that couldn't be opened, too, as a session may begin in one.
   if (IsRootItself(at)) {
     path = VGetDirectoryPart(path);
     return {};
@@ -242,8 +239,8 @@ Status VirtualFileSystem::GoUp(VString& path) const {
   return status;
 }
 
-// Replaces the virtual path of a local folder with the one without links. Outside the roots it
-// looks missing.
+// Replaces the virtual path of a local folder with the one without links. A folder outside the
+// roots looks missing.
 Status VirtualFileSystem::FindFolder(RealPath& at, VString& path) const {
   if (!IsLocal(at)) return {};
   Status status;
@@ -255,13 +252,13 @@ Status VirtualFileSystem::FindFolder(RealPath& at, VString& path) const {
   if (at.target + VString("/") == at.path) return {};
   path = at.target;
   status = RealToVirtualPath(path, at.root);
-  // At that path, another root may lie instead.
+  // Another root may lie at that virtual path and hide the folder.
   RealPath shown;
   const bool isShown = status && MapToRoot(path, shown) && shown.path == at.target;
   return Status(isShown ? 0 : ENOENT);
 }
 
-// Also for an unrestricted user, for whom FollowLinks does nothing.
+// Like FollowLinks, but also for an unrestricted user, for whom FollowLinks does nothing.
 Status VirtualFileSystem::FollowAllLinks(RealPath& at) const {
   if (at.root) return FollowLinks(at, Place::Any);
   PathWalk walk(at.path);
@@ -347,7 +344,7 @@ void VirtualFileSystem::FindCanonicalPath(const VString& path, Completion<Canoni
              done(status, CanonicalPath{shown, std::move(canonical->attributes)});
            };
            if (at.target.IsEmpty()) return GetBackEnd(at).Realpath(at.path, answer);
-           // The links aren't resolved a second time: they could lead elsewhere by now.
+           // The links have been resolved above. By now they could lead elsewhere.
            GetBackEnd(at).Stat(at.target, 0, [&](const Status& status, auto attributes) {
              using Canonical = IVirtualRootBackEnd::Canonical;
              answer(status, status ? std::optional(Canonical{at.target, std::move(*attributes)})

@@ -90,8 +90,8 @@ Status VirtualFileSystem::Move::Report(const Status& status) const {
 
 // ---- Why it may be refused. ----
 
-// All reasons but those of the system itself, and a few that SFTP and HTTPS have of their own. A
-// local rename is checked while its folders are held.
+// Here are all reasons to refuse a rename, but for those of the system itself and a few of SFTP and
+// HTTPS. For a local rename, FixedPlaces keeps other sessions from moving folders meanwhile.
 Status VirtualFileSystem::Move::Check() const {
   // With this answer, clients copy the file and delete the old one.
   if (!files_.AreServedTogether(from_, to_)) return Status(EXDEV);
@@ -111,8 +111,8 @@ Status VirtualFileSystem::Move::Check() const {
   return named ? CheckCharacters(files_.session_, to_.path, msg::RenameFileOrDirectory) : named;
 }
 
-// Internal users share one account. If this user has the file open, or a hard link to it, they
-// could go on reading what others write to it in a root where this user may not read.
+// Internal users share one account. So a user who has the file open, or a hard link to it, could go
+// on reading what others write to it in a root where this user may not read.
 bool VirtualFileSystem::Move::KeepsReading() const {
   const UserPointer user = files_.session_.GetUser();
   if (!AreLocal() || !user || !user->IsInternalUser()) return false;
@@ -137,15 +137,16 @@ bool VirtualFileSystem::Move::OpensOtherRoot() const {
   const VString &source = from_.GetTarget(), &target = to_.GetTarget();
   if (!mayChangeRoot && !reach.StaysInItsRoots(source, target)) return true;
   // Another server would follow a link in the path of a root wherever it leads. Here,
-  // ResolveRootPath follows only the administrator's, but can't tell whether a user has moved them.
+  // ResolveRootPath follows only links that the administrator has made, but can't tell whether a
+  // user has moved them.
   return AreLocal() ? reach.PutsLinkOnWayToRoot(source, target)
                     : reach.IsOnWayToRoot(to_.path, isDirectory_);
 }
 
-// The user needs the rights to copy the file to the other root and to delete it here, and for a
-// directory those for all files in it. A file with other hard links stays: through them it could be
-// read and written from both roots. A directory may hold such files, so moving it takes the right
-// to write, too.
+// The user needs the rights to copy the file to the other root and to delete it here; for a
+// directory, the rights to do so with all files in it. A file with other hard links can't be moved:
+// through them it could be read and written from both roots. A directory may hold such files, so
+// moving it takes the right to write, too.
 bool VirtualFileSystem::Move::MayMoveToOtherRoot() const {
   if (hasHardLinks_ && !isDirectory_) return false;
   const uint32_t leaving =
@@ -173,8 +174,8 @@ void VirtualFileSystem::Move::ChooseWhetherToReplace() {
 
 // ---- The rename itself. ----
 
-// With the "/" the system refuses a file that takes the directory's name after the checks, which
-// were those for directories.
+// A directory's path gets a "/" at the end. Then the system refuses a file that has taken the
+// directory's name since the checks, which were those for directories.
 VString VirtualFileSystem::Move::GetSourcePath() const {
   const VString& source = from_.GetTarget();
   return isDirectory_ && !std::string_view(source).ends_with('/') ? source + VString("/") : source;

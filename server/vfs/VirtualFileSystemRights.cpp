@@ -12,7 +12,7 @@ bool VirtualFileSystem::HasRights(const RealPath& at, uint32_t rights) const {
   const UserPointer user = session_.GetUser();
   if (!user || !user->CheckAccess(root->accessList, rights)) return false;
   if (isUnrestricted_ || !IsLocal(at) || IsPathWithin(at.target, root->directory)) return true;
-  // A link has led into another root, whose rights count, too.
+  // A link has led into another root, which must grant these rights, too.
   return std::ranges::any_of(roots_, [&](const VirtualDirectory& other) {
     return other.isLocal && IsPathWithin(at.target, other.directory) &&
            user->CheckAccess(other.accessList, rights);

@@ -19,7 +19,7 @@
 
 namespace {
 
-// The lowest "Log Topic Debug Level" at which these are logged.
+// The "Log Topic Debug Level" from which the progress of the setup and each root are logged.
 constexpr int32_t kLevelOfProgress = 3, kLevelOfEachRoot = 8;
 
 void LogProgress(const IClientSession& session, uint32_t id) {
@@ -106,8 +106,8 @@ bool VirtualFileSystem::RootSetup::AddGrantedRoots() {
     if (!root->IsUnrestricted()) Add(*root);
   }
   if (std::ranges::all_of(roots_, &VirtualDirectory::isAway)) files_.DropRoots();
-  // The named roots were opened, logged and created all the same; now the whole file system
-  // replaces them.
+  // The whole file system replaces the other roots. They were set up all the same, so that their
+  // directories are created and logged.
   if (isUnrestricted) {
     files_.isUnrestricted_ = true;
     files_.DropRoots();
@@ -213,7 +213,7 @@ static bool HasVariable(const VirtualRoot& root, const wchar_t* variable) {
   return ReplaceToken(directory, variable, L"", /*caseSensitive=*/false) != VUnicodeString::npos;
 }
 
-// A local root is open once its user has been able to enter it.
+// Adds the root. If it is a local one, the user must be able to enter its directory.
 Status VirtualFileSystem::RootSetup::Open(const VirtualRoot& root, VirtualDirectory& directory) {
   roots_.push_back(directory);
   if (!directory.isLocal) return {};
@@ -231,7 +231,7 @@ Status VirtualFileSystem::RootSetup::Open(const VirtualRoot& root, VirtualDirect
   return status;
 }
 
-// A root's directory that has the user's name in its path may be created at the first log-in.
+// Creates the root's directory if it is missing and has the user's name in its configured path.
 void VirtualFileSystem::RootSetup::CreatePersonalDirectory(const VirtualRoot& root,
                                                            const RealPath& at) const {
   if (!HasVariable(root, L"$USER") || !session_.GetConfig()->AutoCreateUserVirtualRootPath) return;

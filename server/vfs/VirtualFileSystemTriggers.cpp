@@ -48,7 +48,7 @@ void VirtualFileSystem::RunFileEventTriggers(const FileEvent& event,
 
 // ---- Changes of names. ----
 
-// For a remote root, the path on its server.
+// For a remote root, the server and the path on it.
 VString VirtualFileSystem::DescribePlace(const RealPath& at) const {
   if (IsLocal(at)) return at.path;
   const VirtualRoot::Remote& server = GetRoot(at)->remote;

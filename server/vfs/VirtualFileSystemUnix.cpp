@@ -82,8 +82,7 @@ void VirtualFileSystemUnix::LStat(const VString& path, uint32_t, AttribCompletio
 
 void VirtualFileSystemUnix::SetStat(const VString& path, const SSH2::SftpAttrib& attributes,
                                     StatusCompletion done) {
-  // Held and not opened for data: the owner may change a file's attributes without the permission
-  // to read it.
+  // The file isn't opened for reading: its owner may change the attributes without that permission.
   const HeldFile file(path, GetLinkRule(files_));
   SSH2::SftpAttrib allowed = attributes;
   if (file) files_.DropFolderAccess(file.GetDescriptor(), allowed);

@@ -5,7 +5,8 @@
 
 class VirtualFileSystem;
 
-// For a user with roots, paths arrive with their links resolved, and further links are refused.
+// For a user with roots, paths arrive with their links resolved, so a link in one of them is
+// refused.
 Links GetLinkRule(const VirtualFileSystem& files);
 
 // Whether a new file or folder gets the permissions that the client has sent.

@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cstdint>
 
-// The part of a file that failed writes have left out. A client with many writes in flight, such as
-// sftp, may look at the last answer only, and that write can succeed on a disk that was full a
-// moment before. So closing the file fails, unless the client has written the missing part since.
+// The part of a file that is missing because writes failed. A client with many writes in flight,
+// such as sftp, may look at the last answer only, and that write can succeed on a disk that was
+// full a moment before. So closing the file fails, unless the client has written the missing part
+// since.
 class WriteGap {
  public:
   void OnLost(uint64_t from, uint64_t end) {
