@@ -47,7 +47,8 @@ Status FindCanonicalPath(VirtualFileSystem& files, VString& path) {
   return status;
 }
 
-Status OfferDirectory(VirtualFileSystem& files, VString& path, SSH2::SftpAttrib& attributes) {
+Status FindClientPathOfDirectory(VirtualFileSystem& files, VString& path,
+                                 SSH2::SftpAttrib& attributes) {
   if (!files.IsUnrestricted()) return Status(ENOENT);
   VirtualFileSystem::CanonicalPath canonical;
   VUnknownPointer<IDirectoryHandle> directory;

@@ -17,9 +17,10 @@ Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& a
 Status LStat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes);
 Status SetStat(VirtualFileSystem& files, std::string_view path, const SSH2::SftpAttrib& attributes);
 Status FindCanonicalPath(VirtualFileSystem& files, VString& path);
-// For a real directory that the server proposes: replaces it with its client path, if the user is
-// unrestricted and can list it.
-Status OfferDirectory(VirtualFileSystem& files, VString& path, SSH2::SftpAttrib& attributes);
+// Replaces the system's path of a directory, such as /tmp, with the client's. Fails if the user
+// can't list the directory, and with ENOENT if the user has only virtual roots.
+Status FindClientPathOfDirectory(VirtualFileSystem& files, VString& path,
+                                 SSH2::SftpAttrib& attributes);
 // Asks for the link's text, as some servers answer LStat with the attributes of the link's target.
 bool IsLink(VirtualFileSystem& files, std::string_view path);
 Status CreateDirectory(VirtualFileSystem& files, std::string_view path,

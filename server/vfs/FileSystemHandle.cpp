@@ -26,7 +26,7 @@ void FileSystemHandle::SetStat(SSH2::SftpAttrib attributes, StatusCompletion don
   ApplyAttributes(attributes, std::move(done));
 }
 
-void FileSystemHandle::TakeUser() {
+void FileSystemHandle::RememberOpener() {
   user_ = GetImpersonatedUser();
 }
 

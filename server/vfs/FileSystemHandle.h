@@ -36,8 +36,8 @@ class FileSystemHandle : public VUnknown<IUnknown> {
   // Does the work of SetStat. The attributes that the client may not set have been removed.
   virtual void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) = 0;
 
-  // Makes the user whose identity is in force the opener.
-  void TakeUser();
+  // The opener is the user whose identity is in force.
+  void RememberOpener();
   void RunAsOpener(const std::function<void()>& work) const;
   // Whether a trigger will get the file's path. If not, Close is spared the system calls that find
   // out where the file lies by now.

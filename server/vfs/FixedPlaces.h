@@ -20,7 +20,7 @@ class FixedPlaces {
   explicit operator bool() const { return isFixed_; }  // false with the last error
   const VString& GetFilePath() const { return filePath_; }
   const VString& GetNewPath() const { return newPath_; }
-  const struct stat& GetStatus() const { return status_; }  // of the file
+  const struct stat& GetFileStatus() const { return status_; }
 
  private:
   std::optional<RenameLock> lock_;

@@ -19,7 +19,7 @@ LocalDirectoryHandle::LocalDirectoryHandle(VirtualFileSystem& owner,
 }
 
 void LocalDirectoryHandle::Open(StatusCompletion done) {
-  TakeUser();
+  RememberOpener();
   std::string native;
   const auto open = [&] {
     return GetOpener(GetLinkRule(*owner_))(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0);

@@ -33,7 +33,7 @@ static uint32_t GetDataAccess(const OpenRequest& request) {
 }
 
 Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Links links) {
-  TakeUser();
+  RememberOpener();
   SetRealPath(path);
   const uint32_t access = GetDataAccess(request);
   transfer_.isUpload = IsCreating(request.flags) || IsEmptying(request.flags);

@@ -72,14 +72,15 @@ Status VirtualFileSystem::TreeCopy::CopyMembers(OpenFolder& source, int target) 
   const std::string targetPath = madePath_.empty() ? madePath_ : madePath_ + GetPosition();
   return ForEach(source, [&](const char* name, mode_t type) {
     if (!LiesAt(target, targetPath)) return Status(msg::MovedWhileCopied);
-    if (type == S_IFDIR) return GoOnAfter(CopySubdirectory(folder, name, target));
+    if (type == S_IFDIR) return ReportFailure(CopySubdirectory(folder, name, target));
     if (type != S_IFREG) return LeaveOut();
-    return GoOnAfter(mayCopyFiles ? CopyFile(folder, name, target) : Status(EACCES));
+    return ReportFailure(mayCopyFiles ? CopyFile(folder, name, target) : Status(EACCES));
   });
 }
 
-// Reports a member's failure, which doesn't end the copy of the others.
-Status VirtualFileSystem::TreeCopy::GoOnAfter(const Status& status) {
+// Reports a member's failure and returns success, so that the others are still copied. Only the
+// session's end and a moved folder end the copy.
+Status VirtualFileSystem::TreeCopy::ReportFailure(const Status& status) {
   const uint32_t id = status.GetId();
   const bool isOver = id == ECANCELED || id == msg::MovedWhileCopied;
   if (status || isOver) return status;

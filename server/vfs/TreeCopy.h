@@ -27,7 +27,7 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   Status MakeDirectory(int folder, const char* name, mode_t source,
                        std::optional<OpenFolder>& made);
   Status CopyMembers(OpenFolder& source, int target);
-  Status GoOnAfter(const Status& status);
+  Status ReportFailure(const Status& status);
   Status CopySubdirectory(int folder, const char* name, int target);
   Status CopyFile(int folder, const char* name, int target);
   Status LeaveOut();

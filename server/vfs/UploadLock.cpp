@@ -117,11 +117,11 @@ Status TakePlace(const VFile& file, const ReplacedFile& replaced) {
 }
 
 // Replaces the open old file with a new one. After a failure, `file` is still the old one.
-static Status OpenNewFile(VFile& file, bool isAside, ReplacedFile& replaced) {
+static Status OpenNewFile(VFile& file, bool takesPlaceAtEnd, ReplacedFile& replaced) {
   VFile made;
   Status status = MakeNewFile(file, made, replaced);
   if (status) LockForUpload(made);
-  if (status && !isAside && replaced.name) {
+  if (status && !takesPlaceAtEnd && replaced.name) {
     status = TakePlace(made, replaced);
     replaced.name.reset();
   }
@@ -134,8 +134,8 @@ static Status OpenNewFile(VFile& file, bool isAside, ReplacedFile& replaced) {
 Status BeginReplacing(VFile& file, Resuming resuming, ReplacedFile& replaced) {
   const bool canResume = resuming == Resuming::Possible;
   if (canResume && LockForUpload(file)) return {};
-  const bool isAside = !canResume || FindUpload(file) != UploadState::None;
-  const Status opened = OpenNewFile(file, isAside, replaced);
+  const bool takesPlaceAtEnd = !canResume || FindUpload(file) != UploadState::None;
+  const Status opened = OpenNewFile(file, takesPlaceAtEnd, replaced);
   if (opened.GetId() != EACCES && opened.GetId() != EPERM) return opened;
   if (FindUpload(file) == UploadState::Alive) return Status(msg::FileInUse);
   replaced.name.reset();

@@ -199,8 +199,8 @@ Status VirtualFileSystem::Move::RunHere() {
     if (!places.emplace(from, to)) return Status::FromSystemResult(false);
     from_.target = places->GetFilePath();
     to_.target = places->GetNewPath();
-    SetType(SSH2::SftpFileTypeFromMode(places->GetStatus().st_mode, 6),
-            static_cast<uint32_t>(places->GetStatus().st_nlink));
+    SetType(SSH2::SftpFileTypeFromMode(places->GetFileStatus().st_mode, 6),
+            static_cast<uint32_t>(places->GetFileStatus().st_nlink));
   }
   ChooseWhetherToReplace();
   if (const Status allowed = Check(); !allowed) return allowed;
