@@ -7,6 +7,7 @@
 #include <cerrno>
 
 #include "CommonCrypto/Hasher.h"
+#include "Library/VUtils/system/Retry.h"
 #include "Library/VUtils/system/VFileStatus.h"
 #include "server/interfaces/RunAs.h"
 #include "server/vfs/NameCalls.h"
@@ -172,11 +173,12 @@ Status LocalFileHandle::CutOffRest() {
   const auto end = std::exchange(writtenEnd_, {});
   // After an upload of 0 bytes an empty file is cut, too, as that sets its time.
   if (!end || (*end > 0 && file_.GetSize() <= *end) || !IsRegularFile(file_)) return {};
-  SSH2::SftpAttrib attributes(6);
-  attributes.SetSize(*end);
+  const auto size = static_cast<off_t>(*end);
   Status status;
-  RunWithOpenersUid(
-      [&] { status = Status::FromSystemResult(attributes.ApplyToFile(file_.GetDescriptor())); });
+  RunWithOpenersUid([&] {
+    status = Status::FromSystemResult(
+        Retry([&] { return ftruncate(file_.GetDescriptor(), size); }) == 0);
+  });
   transfer_.KeepLoss(status.GetId());
   return status;
 }
@@ -240,7 +242,7 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
   if (status && hasSize) transfer_.gap.OnCut(attributes.size);
   // An upload is a success even if its mode or times can't be set.
   if (status || hasSize) transfer_.lastError = status.GetId();
-  RunAsSelf([&] { done(status); });
+  done(status);
 }
 
 // ---- The end. ----
