@@ -80,7 +80,7 @@ TEST_F(FileTriggersTest, TellWhatHappenedToWhichFile) {
       {[&] { return remove("/fixed/f"); }, "FileDelete /fixed/f" + kNone + "13"},
   };
   for (const auto& [run, output] : cases) {
-    VSetLastError(EIO);  // of something else
+    VSetLastError(EIO);  // left by another operation
     run();
     EXPECT_EQ(TakeOutput(), output + kEnd);
   }
@@ -132,7 +132,7 @@ TEST_F(FileTriggersTest, UploadsAreToldByTheNameThatTheyHaveAtTheEnd) {
   }
 }
 
-// As when `put -p` writes a colleague's file, whose times the user can't set.
+// With `put -p`, a user may write a colleague's file, whose times only the colleague can set.
 TEST_F(FileTriggersTest, AnUploadIsWholeWithoutItsTimes) {
   AddRoot("filled", root_right::kWriteFile | root_right::kCreateFile);
   Begin();

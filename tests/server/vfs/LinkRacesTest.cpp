@@ -70,7 +70,8 @@ class LinkRacesTest : public RootsTest {
         };
         operation();
         listedUser->onCheck = {};
-        // These open the folders before they check the rights, and work in what is open.
+        // These operations open the folders before they check the rights, and work in the open
+        // ones.
         const bool mayGoOn = kGivingNames.contains(name);
         EXPECT_TRUE((result == 0) == (checks < swapAt) || mayGoOn) << result;
         ASSERT_EQ(Describe("ro"), before);
@@ -83,7 +84,7 @@ TEST_F(LinkRacesTest, OperationsWorkOnTheFolderThatWasChecked) {
   TryEveryOperation();
 }
 
-TEST_F(LinkRacesTest, TheSameWithoutOpenat2) {
+TEST_F(LinkRacesTest, OperationsDoSoWithoutOpenat2) {
   const auto tryWithout = [&] {
     sock_filter rules[] = {
         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),

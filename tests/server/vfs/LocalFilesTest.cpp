@@ -49,7 +49,7 @@ class LocalFilesTest : public testing::Test {
  protected:
   LocalFilesTest() { CarryMessages({kVfsMessages}); }
 
-  // ---- What an operation answered, as the identifier of its status. ----
+  // ---- Operations, which return the identifier of their status. ----
   template <class... Parameters, class... Arguments>
   uint32_t Call(void (VirtualFileSystemUnix::*operation)(Parameters...),
                 const Arguments&... arguments) {
@@ -175,7 +175,7 @@ TEST_F(LocalFilesTest, LostDataIsNeverASuccess) {
     EXPECT_EQ(Write(*file, "0123456789"), static_cast<uint32_t>(EFBIG));
     EXPECT_EQ(ReadTestFile(path), "012345");
     EXPECT_EQ(Write(*file, "a", 10),
-              static_cast<uint32_t>(EFBIG));  // so nothing is missing between
+              static_cast<uint32_t>(EFBIG));  // else the file would have a gap
     EXPECT_EQ(Write(*file, "ab"), 0u);
     EXPECT_EQ(Read(*file, 9, 6), std::to_string(msg::EndOfFile));
     EXPECT_TRUE(file->Close(0));
@@ -260,7 +260,7 @@ TEST_F(LocalFilesTest, NewFilesGetTheirPermissions) {
     bool ignores;
     mode_t asked, expected;
   } kCases[] = {
-      {6, true, 06666, 0666},  // exactly
+      {6, true, 06666, 0666},  // whatever the umask
       {3, false, 0666, 0640},
       {3, true, 0600, 0640},
   };
@@ -358,7 +358,8 @@ TEST_F(LocalFilesTest, EveryNameOnDiskCanBeUsed) {
   EXPECT_EQ(found, kNames.size());
   EXPECT_TRUE(fs::is_empty(folder.GetPath()));
 
-  // No bytes stand for these: half a pair, a "/" written too long, escapes that make a character.
+  // These can't be encoded: half a surrogate pair, an overlong "/", escaped bytes that make a
+  // character.
   for (const char* name : {"\xED\xA0\x80", "..\xC0\xAF..", "\xED\xB3\x83\xED\xB2\xA9"}) {
     EXPECT_FALSE(Open(folder / name, open_flag::kCreateNew, file_access::kWrite));
     EXPECT_EQ(openError, msg::NoUnicodeMapping);
@@ -384,7 +385,7 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
       {"file", "dangling", rename_flag::kNative, 0},
       {"file", "folder", rename_flag::kOverwrite, EISDIR},
   };
-  for (const int way : {0, 1, 2}) {  // at once, by a link, by looking first
+  for (const int way : {0, 1, 2}) {  // by one call, by a hard link, after a look at the new name
     rename_calls::isOld = way > 0;
     session->config->UseRenameSystemCall.SetValue(way == 2);
     for (const auto& test : kCases) {
@@ -504,7 +505,7 @@ TEST_F(LocalFilesTest, HashesRangesOfAnyLength) {
   EXPECT_NE(log.lines.find(": 0 bytes downloaded"), std::string::npos) << log.lines;
 }
 
-TEST_F(LocalFilesTest, TextGoesOnWhereItWas) {
+TEST_F(LocalFilesTest, TextModeIgnoresOffsets) {
   const auto file = Open(path, open_flag::kCreateTruncate | open_flag::kTextMode, kReadWrite);
   EXPECT_EQ(Write(*file, "ab\n", 99), 0u);
   EXPECT_EQ(Write(*file, "cd\r\n", 0), 0u);
@@ -520,7 +521,7 @@ TEST_F(LocalFilesTest, TextGoesOnWhereItWas) {
     EXPECT_EQ(Read(*file, 3, 1), expected);
   }
   EXPECT_EQ(text.TextSeek(5).GetId(), msg::EndOfFile);
-  EXPECT_EQ(Read(*file, 3), "xxx");  // where it was
+  EXPECT_EQ(Read(*file, 3), "xxx");  // the position has stayed
   EXPECT_TRUE(text.TextSeek(4));
   EXPECT_EQ(Read(*file, 3), std::to_string(msg::EndOfFile));
   // Text that is written behind the end is read next.

@@ -22,7 +22,7 @@ class NamespaceTest : public RootsTest {
   }
 };
 
-TEST_F(NamespaceTest, NobodyOpensTheTopWithoutEnd) {
+TEST_F(NamespaceTest, HandlesOfTheTopCountAsOpenFiles) {
   AddRoot("a");
   Begin();
   rlimit before;
@@ -119,7 +119,7 @@ TEST_F(NamespaceTest, LinksHoldWhatWasWritten) {
   std::filesystem::rename(folder / "other", folder / "far");
   std::filesystem::create_directory_symlink("far", folder / "other");
   Begin();
-  std::filesystem::remove(folder / "other");  // «..» of a real folder knows no other root
+  std::filesystem::remove(folder / "other");  // on disk, «..» leads to no other root
   const std::string top = folder.GetPath();
   const struct {
     const char *link, *target;
@@ -131,7 +131,8 @@ TEST_F(NamespaceTest, LinksHoldWhatWasWritten) {
       {"/docs/a/latin", "caf\xED\xB3\xA9", "caf\xE9", "caf\xED\xB3\xA9"},
       {"/docs/a/3", "/docs/file", top + "/docs/file", "/docs/file"},
       {"/docs/a/4", "/other/file", top + "/far/file", "/other/file"},
-      {"/docs/deep/5", "../file", "../file", "../file"},  // that of «a», where the link really lies
+      {"/docs/deep/5", "../file", "../file",
+       "../file"},  // begins in «a/b», where the link really lies
       // On the server's disk this text would lead elsewhere.
       {"/docs/6", "../other/file", top + "/far/file", "/other/file"},
   };
@@ -169,7 +170,7 @@ TEST_F(NamespaceTest, NobodyWritesToAFileWhoseNameIsForbidden) {
         [&](auto done) { files->CreateLink("/docs/new.txt", target, /*symbolic=*/false, done); });
   };
   EXPECT_EQ(link("/docs/old.exe"), uint32_t{EACCES});
-  EXPECT_EQ(link("/docs/harmless"), 0u);  // a link, too
+  EXPECT_EQ(link("/docs/harmless"), 0u);  // this links to the symbolic link itself
   EXPECT_EQ(Write("/docs/new.txt", open_flag::kOpenExisting), uint32_t{EACCES});
   EXPECT_EQ(ReadTestFile(folder / "docs/old.exe"), "old");
 }
@@ -201,7 +202,7 @@ TEST_F(NamespaceTest, RefusesNamesThatTheConfigurationForbids) {
   } cases[] = {
       {"/docs/a:b", {}, {}, kCharacter, kCharacter},
       {"/docs/caf\xED\xB3\xA9", {}, {}, kCharacter, kCharacter},
-      {"/docs/a\nb", {}, {}, 0, 0},  // without a rule all is allowed that the system takes
+      {"/docs/a\nb", {}, {}, 0, 0},  // no rule forbids it
       {"/docs/run.EXE", {L"exe"}, {L"exe"}, EACCES, 0},
       {"/docs/run.exe.txt", {L"exe"}, {L"doc"}, 0, 0},
       {"/docs/run.TXT", {}, {L"txt"}, 0, 0},
@@ -247,7 +248,7 @@ TEST_F(NamespaceTest, OverHttpADirectoryReplacesATree) {
 }
 
 // Other users may have files in a tree that is to be replaced.
-TEST_F(NamespaceTest, NobodyReplacesWhatHeMayNotDelete) {
+TEST_F(NamespaceTest, ATreeThatTheUserMayNotDeleteIsNotReplaced) {
   AddRoot("docs");
   Begin(Protocol::Https);
   std::filesystem::create_directories(folder / "docs/new/sub");
@@ -325,8 +326,8 @@ TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
   EXPECT_EQ(Describe("docs"), before);
 }
 
-// In a sticky folder, where users may only rename their own files.
-TEST_F(NamespaceTest, NobodyReplacesWhatHeMayNotRename) {
+// In a sticky folder, users may only rename their own files.
+TEST_F(NamespaceTest, ATreeThatTheUserMayNotRenameIsNotReplaced) {
   AddRoot("docs");
   Begin(Protocol::Https);
   std::filesystem::create_directories(folder / "docs/his/sub");
@@ -356,7 +357,7 @@ TEST_F(NamespaceTest, NobodyReplacesWhatHeMayNotRename) {
 }
 
 // The session's loop runs on meanwhile.
-TEST_F(NamespaceTest, ASessionWaitsForTheFolderOfANewOne) {
+TEST_F(NamespaceTest, ANewFolderWaitsForItsParent) {
   AddRoot("docs");
   Begin();
   const auto timers = MakeObject<VTimerQueue>();

@@ -77,7 +77,8 @@ TEST_F(RootsTest, FindsTheRealPaths) {
   EXPECT_EQ(Write("/docs/new/", open_flag::kOpenOrCreate), static_cast<uint32_t>(EISDIR));
 }
 
-// As in a shell. Otherwise a client would change another file than its user means.
+// «link/..» means the same as in a shell. Otherwise a client would change another file than its
+// user means.
 TEST_F(RootsTest, FromALinkTheWayUpIsThatOfItsTarget) {
   AddRoot("docs");
   AddRoot("other");
@@ -93,7 +94,7 @@ TEST_F(RootsTest, FromALinkTheWayUpIsThatOfItsTarget) {
     std::filesystem::create_symlink(target, folder / ("docs/app/" + std::string(name)));
   }
   const struct {
-    const char *path, *place;  // below docs/app; null where the way up ends
+    const char *path, *place;  // the path begins in docs/app; no place for a failure
     uint32_t error = 0;
   } cases[] = {
       {"sub/../new", "docs/app/new"},
@@ -123,7 +124,7 @@ TEST_F(RootsTest, FromALinkTheWayUpIsThatOfItsTarget) {
   EXPECT_EQ(Run([&](auto done) { files->DeleteFile("/docs/app/twice/../conf", done); }), 0u);
   EXPECT_EQ(Write("/docs/app/missing/../conf", open_flag::kCreateNew),
             static_cast<uint32_t>(ENOENT));
-  // The current folder is what the client has been told.
+  // Relative paths begin in the folder to which the link has led.
   EXPECT_TRUE(files->SetDefaultDirectory("/docs/app/current", /*isVirtual=*/true));
   VString path = "../new";
   EXPECT_TRUE(files->MakeAbsoluteClientPath(path));
@@ -167,7 +168,7 @@ TEST_F(RootsTest, TellsCanonicalPathsAsTheClientSeesThem) {
   EXPECT_EQ(file_calls::FindClientPathOfDirectory(*files, path, attributes).GetId(), ENOENT);
 }
 
-TEST_F(RootsTest, WhoeverIsUnrestrictedHasTheSystemsPaths) {
+TEST_F(RootsTest, AnUnrestrictedUserHasTheSystemsPaths) {
   Begin();
   ASSERT_TRUE(files->IsUnrestricted());
   std::filesystem::create_directory(folder / "a");

@@ -50,7 +50,7 @@ class RootRightsTest : public RootsTest {
   uint32_t Link(const VString& link, const VString& target, bool symbolic) {
     return Run([&](auto done) { files->CreateLink(link, target, symbolic, done); });
   }
-  // By handles that were opened before.
+  // Changes the mode through an open handle.
   template <class Handle>
   static uint32_t ChangeMode(const Status& opened, const Handle& handle) {
     if (!opened) return opened.GetId();
@@ -321,7 +321,7 @@ TEST_F(RootRightsTest, AnUploadGetsItsNameWhileAnotherRenameHangs) {
   close(hang[0]);
 }
 
-// The same if a mount shows a part of one root as another, and neither lies in the other by name.
+// The mount shows a part of one root as another root, though neither lies in the other by name.
 TEST_F(RootRightsTest, AMountOpensNothingOfAnotherRoot) {
   // A name may hold characters that only the list of mounts takes for the end of a field.
   ASSERT_EQ(unshare(CLONE_NEWNS), 0);
@@ -512,8 +512,8 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   EXPECT_EQ(Describe(""), before);
   EXPECT_EQ(change("/open/empty"), 0u);
 
-  // They can't close a folder in it either, which may be another user's root, unless they could
-  // delete it.
+  // An internal user who may not delete folders can't close one either: it may be another user's
+  // root.
   MakeTrees(kAll & ~kDeleteDirectory);
   std::filesystem::create_directory_symlink("../fixed/empty", folder / "open/around");
   const auto mode = [&](const std::string& path) {
@@ -553,9 +553,9 @@ TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   SetServerConfig(nullptr);
 }
 
-// Each name would pass by the rights of the other root: to read what comes to a drop box, or to
-// change what was handed in.
-TEST_F(RootRightsTest, AFileHasItsNamesInOneRoot) {
+// Through a hard link in another root, a user could read what comes to a drop box, or change what
+// was handed in.
+TEST_F(RootRightsTest, AllHardLinksOfAFileLieInOneRoot) {
   MakeTrees(kAll);
   EXPECT_EQ(Link("/open/new", "/fixed/file", false), static_cast<uint32_t>(EACCES));
   EXPECT_EQ(Link("/fixed/new", "/fixed/file", false), 0u);

@@ -39,10 +39,11 @@ class RootSetupTest : public testing::Test {
     umask(umask_);
   }
 
-  // What the log and the client are told, as identifiers.
+  // Returns the identifiers of what the log and the client are told.
   std::pair<uint32_t, uint32_t> SetUpRoots(std::string text) {
     text = std::regex_replace(text, std::regex("ME"), account_.GetName());
-    text = std::regex_replace(text, std::regex("DIR"), folder_.GetPath());  // it may hold «ME»
+    text =
+        std::regex_replace(text, std::regex("DIR"), folder_.GetPath());  // its name may hold «ME»
     WriteTestFile(folder_ / "config", "LogTopicDebugLevel 0\n" + text);
     session_->config = std::make_shared<KovelConfig>();
     VReportMessageParams error;
@@ -100,7 +101,7 @@ class RootSetupTest : public testing::Test {
 
 TEST_F(RootSetupTest, EveryRootStandsOrFallsByItself) {
   ASSERT_EQ(symlink((folder_ / "docs").c_str(), (folder_ / "link").c_str()), 0);
-  chmod(folder_.GetPath().c_str(), 0777);  // root's link counts wherever it lies
+  chmod(folder_.GetPath().c_str(), 0777);  // root's link is followed even where all can write
   mkdir((folder_ / "users").c_str(), 0777);
   EXPECT_EQ(SetUpRoots(R"(
 AutoCreateUserVirtualRootPath yes
@@ -168,7 +169,7 @@ TEST_F(RootSetupTest, ARootThatVanishesLooksClosedAndNotEmpty) {
   }
 }
 
-TEST_F(RootSetupTest, OneWithoutAnyIsToldWhyAndTriggersRun) {
+TEST_F(RootSetupTest, AUserWithoutRootsIsToldWhyAndTriggersRun) {
   const struct {
     const char* config;
     uint32_t forLog, forClient;
@@ -189,7 +190,7 @@ TEST_F(RootSetupTest, OneWithoutAnyIsToldWhyAndTriggersRun) {
   }
 }
 
-TEST_F(RootSetupTest, WhoSeesTheWholeFileSystemAndWhoOnlyHisHome) {
+TEST_F(RootSetupTest, UsersSeeTheWholeFileSystemOrOnlyTheirHome) {
   const struct {
     const char* config;
     const char* roots;
@@ -228,7 +229,7 @@ TEST_F(RootSetupTest, RelativePathsBeginInTheHomeThatTheConfigurationNames) {
       {docs + "AllowUsers{*:home} }" + other + "AllowUsers{ME:home} }", "/docs"},
       {docs + "AllowGroups{ME:home} }" + other + "AllowUsers{ME:home} }", "/other"},
       {docs + "AllowUsers{ME} }" + other + "AllowGroups{ME:home} }", "/other"},
-      // The user may only upload files there. The access list says so later.
+      // The session begins there even if the user may only upload files.
       {docs + "AllowUsers{ME:perm={write}:home} }", "/docs"},
       // No root is marked as home: the session begins in the account's own, if a root holds it.
       {docs + "AllowUsers{*} } Alias \"all\" { Directory \"DIR\" AllowUsers{*} }", "/all/home"},
@@ -274,7 +275,7 @@ TEST_F(RootSetupTest, ADefaultDirectoryCanBeEntered) {
 
 }  // namespace
 
-TEST_F(RootSetupTest, AnUnrestrictedUserGetsHisPersonalDirectoryToo) {
+TEST_F(RootSetupTest, AnUnrestrictedUserGetsAPersonalDirectoryToo) {
   chmod((folder_ / "other").c_str(), 0777);
   SetUpRoots(R"(
 AutoCreateUserVirtualRootPath yes

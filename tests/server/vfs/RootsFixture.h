@@ -44,7 +44,7 @@ class RootsTest : public testing::Test {
     }
   }
 
-  // What an operation answers, as the identifier of its status: 0 for a success.
+  // Runs an operation and returns the identifier of its status: 0 for a success.
   //
   //   Run([&](auto done) { files->DeleteDirectory("/docs/old", done); })
   template <class Operation>
@@ -78,7 +78,7 @@ class RootsTest : public testing::Test {
     return id;
   }
 
-  // All that lies below a folder, with modes, contents and where links point.
+  // Lists all that lies below a folder, with modes, contents and the texts of links.
   std::string Describe(const std::string& name) const {
     std::set<std::string> lines;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder / name)) {

@@ -47,8 +47,8 @@ class TreeFilesTest : public RootsTest {
     return files->CopyTree(from, to, options).GetId();
   }
 
-  // Runs `work` once for each time that it checks rights, and calls `change` at the next check each
-  // time.
+  // Runs `work` again and again, and calls `change` at the first of its checks of rights, then at
+  // the second, and so on.
   void InterruptEach(const std::function<void()>& work, const std::function<void()>& change) {
     for (int at = 1, checks = at; checks >= at; ++at) {
       SCOPED_TRACE("at check " + std::to_string(at));
@@ -69,7 +69,7 @@ class TreeFilesTest : public RootsTest {
 
 using Lines = std::set<std::string>;
 
-TEST_F(TreeFilesTest, RightsAndNamesCountForEach) {
+TEST_F(TreeFilesTest, RightsAndNameRulesHoldForEachMember) {
   const std::string before = Describe("fixed") + Describe("closed");
   EXPECT_EQ(Delete("/fixed/d"), EACCES);
   EXPECT_EQ(Delete("/docs"), EACCES);
@@ -153,7 +153,7 @@ TEST_F(TreeFilesTest, OthersKeepWhatTheyMoveAway) {
       });
 }
 
-// At that moment the walk is three levels below it.
+// The folder is moved away while the walk is three levels below it.
 TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
   constexpr int kFiles = 3000;
   const std::string docs = folder / "docs", kept = docs + "/kept", deepest = "/deep/deeper";
@@ -170,8 +170,8 @@ TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
     const char* name;
     std::function<uint32_t()> work;
     uint32_t result;
-    bool isNew;  // what the other user moves a part of
-    int atEnd;   // files, if it went on
+    bool isNew;  // whether the other user moves a part of the copy instead of the old tree
+    int atEnd;   // how many files there would be if the work went on
     Lines left;
   } kCases[] = {
       {"deletion", [&] { return Delete("/docs/d"); }, 0, false, 0, {"kept"}},
@@ -215,7 +215,8 @@ TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
     EXPECT_EQ(left, test.left);
     const auto files = count(kept + deepest);
     EXPECT_NE(files, test.atEnd);
-    EXPECT_LE(std::abs(files - std::stoi(ReadTestFile(folder / "left"))), 1);  // one was on its way
+    EXPECT_LE(std::abs(files - std::stoi(ReadTestFile(folder / "left"))),
+              1);  // one file was being worked on
   }
 }
 
@@ -228,7 +229,7 @@ TEST_F(TreeFilesTest, AFolderThatIsRemovedMeanwhileIsEmpty) {
   EXPECT_EQ(VGetLastError(), 0);
 }
 
-// In a folder that passes on an access list, copies are shared, too, but not what was private.
+// In a folder with a default access list, copied folders are shared, too, unless they were private.
 TEST_F(TreeFilesTest, CopiedFoldersTakeOnTheAccessListOfTheirPlace) {
   constexpr uint16_t kUser = 1, kGroup = 4, kOther = 32;
   constexpr uint32_t kNobodyElse = ~0U;
@@ -252,7 +253,7 @@ TEST_F(TreeFilesTest, CopiedFoldersTakeOnTheAccessListOfTheirPlace) {
   }
 }
 
-// Another user may do so to save the folder.
+// Another user may rename the folder to save it.
 TEST_F(TreeFilesTest, ADeletionEndsWhenItsFolderGetsAnotherName) {
   const std::string docs = folder / "docs";
   for (int i = 0; i < 10'000; ++i) WriteTestFile(docs + "/d/sub/" + std::to_string(i), "");
