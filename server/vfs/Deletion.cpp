@@ -56,7 +56,7 @@ static Deletion DeleteTree(VirtualFileSystem& files, const std::string& path) {
 Deletion Deletion::Run(VirtualFileSystem& files, std::string_view path) {
   const std::string name(path.ends_with('/') && path != "/" ? path.substr(0, path.size() - 1)
                                                             : path);
-  SSH2::SftpAttrib attributes(6);
+  SSH2::SftpAttrib attributes;
   if (const Status found = file_calls::LStat(files, name, attributes); !found) return {found};
   if (IsDirectory(attributes)) return DeleteTree(files, name);
   // Clients may put a "/" behind a link to a directory.

@@ -11,8 +11,8 @@
 // there while the rules are checked and the system call is made. Other processes may have renamed
 // folders since the client's paths were resolved.
 //
-// As long as this object lives, no other session moves a folder in this file system. If the file
-// and its new name lie in one folder, that isn't needed, as they only move together.
+// As long as this object lives, no other session moves a folder in this file system. Only if the
+// file and its new name lie in one folder, nothing is locked, as they can only move together.
 class FixedPlaces {
  public:
   FixedPlaces(const HeldName& file, const HeldName& newName);

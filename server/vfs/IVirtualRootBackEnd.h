@@ -6,7 +6,7 @@
 struct OpenRequest {
   uint32_t flags = open_flag::kOpenExisting;
   uint32_t access = file_access::kReadData;
-  SSH2::SftpAttrib attributes{6};  // of a file that is created
+  SSH2::SftpAttrib attributes{};  // of a file that is created
   // For clients that can't resume an upload. A present local file keeps its content until the
   // upload is whole, and if the upload breaks off, a new file is deleted.
   bool isAllOrNothing = false;

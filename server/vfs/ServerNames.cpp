@@ -11,7 +11,7 @@ Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, V
   // On a server that takes a backslash for a separator, this is the directory itself. On others no
   // file has such a name.
   const VString probe = VCombinePath(directory, ".\\.");
-  SSH2::SftpAttrib attributes(6);
+  SSH2::SftpAttrib attributes;
   const Status found = WaitFor(attributes, [&](auto done) { server.LStat(probe, 0, done); });
   if (found) path = MovePathToServer(path, directory, directory);
   return found.GetId() == ENOENT ? Status() : found;

@@ -87,7 +87,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // ---- Clients' paths. ----
   // The default directory as a client path. Fails with ENAMETOOLONG if there is none.
   Status GetDefaultDirectory(VString& path) const;
-  // Takes an absolute path, virtual or real, of a directory that the user can list.
+  // Takes an absolute path, virtual or real, of a directory that the user can enter.
   Status SetDefaultDirectory(const VString& path, bool isVirtual);
   // These make a client path absolute and remove "." and "..". Of its folders, only those before a
   // ".." need exist.
@@ -258,7 +258,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
 
   IClientSession& session_;
   Protocol protocol_;
-  uint32_t attributeVersion_ = 6;
+  uint32_t attributeVersion_ = SSH2::SftpAttrib::kLatestVersion;
   ClientSyntax syntax_;
   const VUnknownPointer<VirtualFileSystemUnix> localFiles_;  // the back end of all local roots
   bool isUnrestricted_ = false;

@@ -37,7 +37,7 @@ uint32_t GetNeededRights(const OpenRequest& request) {
 }
 
 bool IsMissing(IVirtualRootBackEnd& server, const VString& path) {
-  SSH2::SftpAttrib found(6);
+  SSH2::SftpAttrib found;
   const auto stat = [&](auto done) { server.Stat(path, SSH2::sftp_attr::kSize, done); };
   return WaitFor(found, stat).GetId() == ENOENT;
 }

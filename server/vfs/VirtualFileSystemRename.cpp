@@ -199,8 +199,9 @@ Status VirtualFileSystem::Move::RunHere() {
     if (!places.emplace(from, to)) return Status::FromSystemResult(false);
     from_.target = places->GetFilePath();
     to_.target = places->GetNewPath();
-    SetType(SSH2::SftpFileTypeFromMode(places->GetFileStatus().st_mode, 6),
-            static_cast<uint32_t>(places->GetFileStatus().st_nlink));
+    const struct stat& file = places->GetFileStatus();
+    SetType(SSH2::SftpFileTypeFromMode(file.st_mode, SSH2::SftpAttrib::kLatestVersion),
+            static_cast<uint32_t>(file.st_nlink));
   }
   ChooseWhetherToReplace();
   if (const Status allowed = Check(); !allowed) return allowed;
