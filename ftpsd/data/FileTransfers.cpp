@@ -156,7 +156,7 @@ Status Upload::Write(IBuffer& block) {
   const std::span bytes(static_cast<const uint8_t*>(data->GetData()), data->GetDataLength());
   if (bytes.empty()) return {};
   const uint64_t offset = std::exchange(position_, position_ + bytes.size());
-  return file_calls::Write(*file_, bytes, *data, offset);
+  return file_calls::Write(*file_, bytes, offset);
 }
 
 // ---- The end. ----

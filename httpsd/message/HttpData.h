@@ -25,7 +25,6 @@ class HttpData {
   std::string_view Peek() const;
   void Skip(size_t count);
   bool HasData() const { return !Peek().empty(); }
-  IUnknown* GetHolder() const { return storage_.Get(); }  // keeps what Peek shows allocated
   // Returns nothing until the whole line is there. If it is too long, the client gets an error and
   // the connection closes.
   std::optional<std::string> ReadRequestLine();

@@ -152,9 +152,9 @@ Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFl
 Status RequestProcessor::WriteDataToFile(HttpData& data, size_t count, uint64_t& offset) {
   const std::string_view bytes = data.Peek().substr(0, count);
   if (bytes.empty()) return {};
-  const Status status = file_calls::Write(
-      static_cast<IFileHandle&>(*handle_),
-      {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, *data.GetHolder(), offset);
+  const Status status =
+      file_calls::Write(static_cast<IFileHandle&>(*handle_),
+                        {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, offset);
   data.Skip(bytes.size());
   offset += bytes.size();
   return status;

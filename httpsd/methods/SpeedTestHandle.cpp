@@ -16,8 +16,7 @@ void SpeedTestHandle::Read(std::span<uint8_t> buffer, uint64_t, Counting, Comple
   done({}, buffer.size());
 }
 
-void SpeedTestHandle::WriteData(SSH2::SSHPacket::Bytes, IUnknown*, uint64_t,
-                                StatusCompletion done) {
+void SpeedTestHandle::WriteData(SSH2::SSHPacket::Bytes, uint64_t, StatusCompletion done) {
   done(Status(msg::CallNotImplemented));
 }
 

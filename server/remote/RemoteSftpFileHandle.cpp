@@ -60,7 +60,7 @@ void RemoteSftpFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Coun
                });
 }
 
-void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
+void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, uint64_t offset,
                                      StatusCompletion done) {
   if (!canWrite_ || file_->IsClosed()) return done(Status(EBADF));
   if (position_) offset = std::exchange(*position_, *position_ + data.size());

@@ -189,8 +189,8 @@ Status Read(IFileHandle& file, std::span<uint8_t> buffer, IUnknown& holder, uint
   });
 }
 
-Status Write(IFileHandle& file, SSH2::SSHPacket::Bytes data, IUnknown& holder, uint64_t offset) {
-  return WaitFor([&](auto done) { file.Write(data, &holder, offset, done); });
+Status Write(IFileHandle& file, SSH2::SSHPacket::Bytes data, uint64_t offset) {
+  return WaitFor([&](auto done) { file.Write(data, offset, done); });
 }
 
 Status GetNextEntries(IDirectoryHandle& directory, size_t count,

@@ -63,7 +63,7 @@ Status SetStat(FileSystemHandle& handle, const SSH2::SftpAttrib& attributes);
 // waiting by then.
 Status Read(IFileHandle& file, std::span<uint8_t> buffer, IUnknown& holder, uint64_t offset,
             IFileHandle::Counting counting, size_t& count);
-Status Write(IFileHandle& file, SSH2::SSHPacket::Bytes data, IUnknown& holder, uint64_t offset);
+Status Write(IFileHandle& file, SSH2::SSHPacket::Bytes data, uint64_t offset);
 
 // Up to `count` further entries. Some may come with a failure, and the last ones with
 // msg::NoMoreFiles.

@@ -116,9 +116,8 @@ void FileSystemHandle::ReportTransfer(const FileTransfer& transfer, uint32_t rea
 
 // Remembers a failed write: without its data the upload has failed, even if all later writes
 // succeed.
-void IFileHandle::Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
-                        StatusCompletion done) {
-  WriteData(data, holder, offset,
+void IFileHandle::Write(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusCompletion done) {
+  WriteData(data, offset,
             [this, self = VUnknownPointer<IFileHandle>::Retain(this),
              done = std::move(done)](const Status& status) {
               transfer_.KeepLoss(GetLoss(status));

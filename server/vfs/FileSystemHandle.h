@@ -66,9 +66,8 @@ class IFileHandle : public FileSystemHandle {
   virtual void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
                     Completion<size_t> done) = 0;
   // Writes all of `data` or fails; a remote file may fail only at the next write, Confirm or Close.
-  // The bytes, and their `holder`, which may be a view of a reused buffer, are valid during the
-  // call only.
-  void Write(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset, StatusCompletion done);
+  // The bytes need to be valid during the call only.
+  void Write(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusCompletion done);
   // Completes once all that was written is stored, with the first failure that the client hasn't
   // been told of. A local file has none, as each write tells its own.
   virtual void Confirm(StatusCompletion done) { done({}); }
@@ -98,8 +97,7 @@ class IFileHandle : public FileSystemHandle {
   using FileSystemHandle::FileSystemHandle;
 
   // The work of Write.
-  virtual void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
-                         StatusCompletion done) = 0;
+  virtual void WriteData(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusCompletion done) = 0;
   // The error that the log shows for a failed write.
   virtual uint32_t GetLoss(const Status& status) const { return status.GetId(); }
 

@@ -141,7 +141,7 @@ Status LocalFileHandle::BeginWriting(uint64_t offset) {
   return status;
 }
 
-void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown*, uint64_t offset,
+void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, uint64_t offset,
                                 StatusCompletion done) {
   Status status = BeginWriting(offset);
   const auto write = [&] {

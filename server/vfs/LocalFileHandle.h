@@ -15,8 +15,7 @@ class LocalFileHandle : public IFileHandle {
 
   void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
             Completion<size_t> done) override;
-  void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
-                 StatusCompletion done) override;
+  void WriteData(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusCompletion done) override;
   void Sync(StatusCompletion done) override;
   Status CutOffRest() override;
   void Hash(const char* algorithm, uint64_t offset, uint64_t length,

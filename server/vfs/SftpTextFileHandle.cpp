@@ -11,10 +11,9 @@ void SftpTextFileHandle::Read(std::span<uint8_t> buffer, uint64_t, Counting coun
   done(status, status ? std::optional(count) : std::nullopt);
 }
 
-void SftpTextFileHandle::WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t,
-                                   StatusCompletion done) {
+void SftpTextFileHandle::WriteData(SSH2::SSHPacket::Bytes data, uint64_t, StatusCompletion done) {
   const uint64_t offset = std::exchange(position_, position_ + data.size());
-  LocalFileHandle::WriteData(data, holder, offset, std::move(done));
+  LocalFileHandle::WriteData(data, offset, std::move(done));
 }
 
 Status SftpTextFileHandle::TextSeek(uint64_t line) {

@@ -10,8 +10,7 @@ class SftpTextFileHandle final : public LocalFileHandle {
 
   void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
             Completion<size_t> done) override;
-  void WriteData(SSH2::SSHPacket::Bytes data, IUnknown* holder, uint64_t offset,
-                 StatusCompletion done) override;
+  void WriteData(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusCompletion done) override;
 
   // Moves to the start of a line, counted from 0. If the file has fewer lines, this fails with
   // msg::EndOfFile, and the position stays.

@@ -15,7 +15,7 @@ using SSH2::SftpAttrib;
 
 // A client may send answers before they are due. They are kept, and given back to its window only
 // when they are used, so that it can't fill the memory with them.
-void ScpDownload::Receive(Bytes data, SSH2::SSHPacket&) {
+void ScpDownload::Receive(Bytes data) {
   answers_.append(data.begin(), data.end());
   Continue();
 }

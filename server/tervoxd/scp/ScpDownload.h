@@ -12,7 +12,7 @@ class ScpDownload final : public ScpTransfer {
       : ScpTransfer(client, files), command_(command) {}
 
   void Start() override {}  // the client begins
-  void Receive(Bytes data, SSH2::SSHPacket& holder) override;
+  void Receive(Bytes data) override;
   void Continue() override;
   void OnEof() override;
   void Abandon() override;

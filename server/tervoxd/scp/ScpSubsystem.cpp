@@ -81,9 +81,9 @@ bool ScpSubsystem::SetUpRoots() {
 
 // ---- The channel. ----
 
-void ScpSubsystem::OnChannelReceive(SSHPacket::Bytes data, SSHPacket& holder) {
+void ScpSubsystem::OnChannelReceive(SSHPacket::Bytes data, SSHPacket&) {
   const SSH2::OutputHold hold(pump_);
-  if (transfer_ && !client_.IsEnding()) return transfer_->Receive(data, holder);
+  if (transfer_ && !client_.IsEnding()) return transfer_->Receive(data);
   client_.Acknowledge(data.size());
 }
 

@@ -11,7 +11,7 @@ class ScpTransfer {
   virtual ~ScpTransfer() = default;
 
   virtual void Start() = 0;
-  virtual void Receive(Bytes data, SSH2::SSHPacket& holder) = 0;
+  virtual void Receive(Bytes data) = 0;
   virtual void Continue() {}  // the window or the transport's queue has room again
   virtual void OnEof();
   // No more input comes: an unfinished file is closed as a failure.

@@ -35,13 +35,13 @@ void ScpUpload::Start() {
 
 // ---- What the client sends. ----
 
-void ScpUpload::Receive(Bytes data, SSH2::SSHPacket& holder) {
+void ScpUpload::Receive(Bytes data) {
   const size_t size = data.size();
   while (!data.empty() && !client_.IsEnding()) {
     if (!file_) {
       if (TakeLine(data)) TakeRecord(std::exchange(line_, {}));
     } else if (file_->received < file_->size) {
-      Write(data, holder);
+      Write(data);
     } else {
       const Answer answer = TakeAnswer(data, file_->path);
       if (answer != Answer::Incomplete) FinishFile(answer);
@@ -109,10 +109,10 @@ void ScpUpload::BeginFile(const ScpItem& item) {
   client_.SendOk();
 }
 
-void ScpUpload::Write(Bytes& data, SSH2::SSHPacket& holder) {
+void ScpUpload::Write(Bytes& data) {
   const size_t size = std::min<uint64_t>(data.size(), file_->size - file_->received);
   if (file_->status) {
-    file_->status = file_calls::Write(*file_->handle, data.first(size), holder, file_->received);
+    file_->status = file_calls::Write(*file_->handle, data.first(size), file_->received);
   }
   file_->received += size;
   data = data.subspan(size);

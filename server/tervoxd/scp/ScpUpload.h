@@ -10,7 +10,7 @@ class ScpUpload final : public ScpTransfer {
   ScpUpload(ScpClient& client, VirtualFileSystem& files, const ScpCommandLine& command);
 
   void Start() override;
-  void Receive(Bytes data, SSH2::SSHPacket& holder) override;
+  void Receive(Bytes data) override;
   void Abandon() override;
 
  private:
@@ -35,7 +35,7 @@ class ScpUpload final : public ScpTransfer {
   void EndDirectory();
   VString GetPath(const ScpItem& item) const;
 
-  void Write(Bytes& data, SSH2::SSHPacket& holder);
+  void Write(Bytes& data);
   void FinishFile(Answer answer);
   void PutTimes(SSH2::SftpAttrib& attributes, const std::optional<ScpTimes>& times) const;
 

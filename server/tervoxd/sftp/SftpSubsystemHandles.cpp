@@ -204,14 +204,13 @@ void SftpSubsystem::OnStreamHeader(SSHPacket& header) {
   write_ = {id, std::move(file), offset, length, length, {}};
 }
 
-void SftpSubsystem::OnStreamData(SSHPacket::Bytes data, SSHPacket& holder) {
+void SftpSubsystem::OnStreamData(SSHPacket::Bytes data, SSHPacket&) {
   if (!write_) return;
   data = data.first(std::min<size_t>(data.size(), write_->left));
   if (data.empty()) return;
-  write_->file->Write(data, &holder, write_->offset,
-                      [this, turn = Turn(*this)](const Status& status) {
-                        if (!status && write_) write_->status = status;
-                      });
+  write_->file->Write(data, write_->offset, [this, turn = Turn(*this)](const Status& status) {
+    if (!status && write_) write_->status = status;
+  });
   write_->offset += data.size();
   write_->left -= static_cast<uint32_t>(data.size());
 }

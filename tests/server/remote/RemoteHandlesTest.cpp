@@ -93,12 +93,12 @@ TEST_F(RemoteHandlesTest, WhatWasReadAheadIsNoOlderThanItMayBe) {
   EXPECT_EQ(Read(*file, 12, "ffffffffffffffffffffffff"), "ffff");
   EXPECT_EQ(Read(*file, 16, "gggggggggggggggggggggggg"), "gggg");
   uint8_t byte = 'h';
-  other->Write({&byte, 1}, nullptr, 20, [](const Status&) {});
+  other->Write({&byte, 1}, 20, [](const Status&) {});
   EXPECT_EQ(Read(*file, 20, "hhhhhhhhhhhhhhhhhhhhhhhh"), "hhhh");
   // The read that waits may get the old bytes, but not the next one.
   uint8_t buffer[4];
   file->Read(buffer, 24, IFileHandle::Counting::None, [](const Status&, auto) {});
-  other->Write({&byte, 1}, nullptr, 28, [](const Status&) {});
+  other->Write({&byte, 1}, 28, [](const Status&) {});
   Serve("iiiiiiiiiiiiiiiiiiiiiiiiiiiiiiiiii");
   EXPECT_EQ(Read(*file, 28, "jjjjjjjjjjjjjjjjjjjjjjjjjjjjjjjjjj"), "jjjj");
 }
@@ -108,7 +108,7 @@ TEST_F(RemoteHandlesTest, WritesStopAtTheLimitAndAtAFailure) {
   const std::vector<uint8_t> data(1 << 20);
   std::vector<uint32_t> ends;
   const auto write = [&] {
-    file->Write(data, nullptr, ends.size() * data.size(),
+    file->Write(data, ends.size() * data.size(),
                 [&](const Status& status) { ends.push_back(status.GetId()); });
   };
   for (int i = 0; i < 5; ++i) write();
@@ -130,7 +130,7 @@ TEST_F(RemoteHandlesTest, SmallWritesWaitForOneAnother) {
     return requests.size();
   };
   for (int i = 0; i < 100; ++i) {
-    file->Write(piece, nullptr, i * sizeof piece, [](const Status&) {});
+    file->Write(piece, i * sizeof piece, [](const Status&) {});
     count();
   }
   const size_t sent = count();
@@ -151,7 +151,7 @@ TEST_F(RemoteHandlesTest, WritesAreConfirmedByTheServer) {
   const uint8_t data[] = {'x'};
   std::vector<uint32_t> ends;
   const auto write = [&](uint64_t offset) {
-    file->Write(data, nullptr, offset, [](const Status&) {});
+    file->Write(data, offset, [](const Status&) {});
     file->Confirm([&](const Status& status) { ends.push_back(status.GetId()); });
     Turn();
     s.Next();
@@ -177,7 +177,7 @@ TEST_F(RemoteHandlesTest, NothingIsReadAfterALostWrite) {
   const auto file = Open(file_access::kReadData | file_access::kWriteData);
   uint8_t buffer[3] = {'n', 'e', 'w'};
   Status read;
-  file->Write(buffer, nullptr, 0, [](const Status& status) { EXPECT_TRUE(status); });
+  file->Write(buffer, 0, [](const Status& status) { EXPECT_TRUE(status); });
   file->Read(buffer, 0, IFileHandle::Counting::None,
              [&](const Status& status, auto) { read = status; });
   s.Next();

@@ -70,7 +70,7 @@ class LocalFilesTest : public testing::Test {
   }
   static uint32_t Write(IFileHandle& file, std::string_view text, uint64_t offset = 0) {
     uint32_t id = UINT32_MAX;
-    file.Write(AsBytes(text), nullptr, offset, [&](const Status& status) { id = status.GetId(); });
+    file.Write(AsBytes(text), offset, [&](const Status& status) { id = status.GetId(); });
     return id;
   }
   // Returns the text, or the number of the failure.

@@ -69,9 +69,7 @@ class RootsTest : public testing::Test {
       if (!opened) return;
       if (!text.empty()) {
         const std::span bytes(reinterpret_cast<const uint8_t*>(text.data()), text.size());
-        id = Run([&](auto done) {
-          dynamic_cast<IFileHandle&>(**handle).Write(bytes, nullptr, 0, done);
-        });
+        id = Run([&](auto done) { dynamic_cast<IFileHandle&>(**handle).Write(bytes, 0, done); });
       }
       EXPECT_TRUE((*handle)->Close(0));
     });
