@@ -59,7 +59,8 @@ int Admit(int descriptor, int flags, struct stat& status) {
   return -1;
 }
 
-// Opens one name after the other, each in the directory before it.
+// Does without openat2(2) what RESOLVE_NO_SYMLINKS does: opens each name in the directory before
+// it, and fails at a link.
 int OpenNameByName(std::string_view path, int flags, mode_t mode) {
   int folder = open(path.starts_with('/') ? "/" : ".", O_PATH | O_CLOEXEC);
   while (folder != -1) {

@@ -68,7 +68,7 @@ void VirtualFileSystem::GetSpaceAvailable(const VString& path, Completion<SSH2::
   done = AnswerAsSelf(std::move(done));
   if (IsTopDirectory(path)) {
     // A program that mounts the top directory asks once how much space there is, and stores nothing
-    // if there is none. So the answer is that for the first local root.
+    // if there is none. So it gets the free space of the first local root.
     const auto first = std::ranges::find_if(roots_, &VirtualDirectory::isLocal);
     const auto tell = [done](const Status& known, const std::optional<SSH2::vfstat>& space) {
       done({}, known ? *space : SSH2::vfstat{.maximumNameLength = 255});

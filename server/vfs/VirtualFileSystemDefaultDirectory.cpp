@@ -39,8 +39,8 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
   }
   if (status) status = TryToEnter(at);
   if (!status) return status;
-  // As after a chdir(2), a local folder stays the same one, even if another user changes the links
-  // that have led to it.
+  // The path is kept without links. So a local folder stays the default directory, as after a
+  // chdir(2), even if another user changes the links that have led to it.
   VString entered = directory;
   defaultDirectory_ = FindFolder(at, entered) ? entered : directory;
   return {};

@@ -180,7 +180,7 @@ Status VirtualFileSystem::VirtualToRealPath(const VString& path, RealPath& out,
   return status;
 }
 
-// ---- What a path is, and why there is none. ----
+// ---- Questions about a path. ----
 
 bool VirtualFileSystem::IsTopDirectory(const VString& path) const {
   VString absolute = path;
