@@ -29,6 +29,7 @@ void ClientSessionUnix::Start(void*, ISocket* socket, IInternetAddress* local,
   exchangeConfig_ = GetConfig();
   SetSocket(socket);
   connection_ = socket;
+  // A connection from the server's own address may be the server connecting to itself.
   const bool isLocal = client && local && client->ToString(false) == local->ToString(false);
   transport_ = SSH2::CreateServerTransport(/*loopCheck=*/isLocal);
 
@@ -98,10 +99,13 @@ SSH2::ConnectionService* ClientSessionUnix::GetConnectionService() const {
 void ClientSessionUnix::OnConnected() {
   isLoggedIn_ = true;
   remoteForwards_ = std::make_unique<RemoteForwards>(*this, transport_->GetPacketPump());
+  // These also run for a log-in that is refused below. Its logout triggers follow in OnClosed.
   FireLoginTriggers();
   CancelAuthenticationTimer();
   StartIdleTimer();
-  if (const auto throttle = CreateThrottle(nullptr)) transport_->WrapSocket(throttle.Get());
+  if (const auto throttle = CreateThrottle(/*inner=*/nullptr)) {
+    transport_->WrapSocket(throttle.Get());
+  }
   StartKeepAliveTimer();
 
   SSH2::IPacketPump& pump = transport_->GetPacketPump();
@@ -147,7 +151,7 @@ void ClientSessionUnix::StartRekeyTimer() {
                   });
 }
 
-// A client that has begun with a ticket needs a good one for each further exchange, too.
+// If the first key exchange used GSSAPI, each later one needs a ticket that hasn't expired.
 bool ClientSessionUnix::CanPeerRekey() const {
   SSH2::IPacketPump& pump = transport_->GetPacketPump();
   const GssapiContextPointer context = SSH2::GetKexGssapiContext(pump);
@@ -156,17 +160,17 @@ bool ClientSessionUnix::CanPeerRekey() const {
 }
 
 void ClientSessionUnix::StartKeepAliveTimer() {
-  constexpr uint32_t kMostUnanswered = 3;
+  constexpr uint32_t kIntervalsUntilSilent = 3;
   const auto interval = static_cast<uint32_t>(GetServerConfig()->IdleNOOPTimeout);
   keepAliveTimer_.Set(interval,
                       [self = VUnknownPointer<ClientSessionUnix>::Retain(this), interval] {
                         self->StartKeepAliveTimer();
                         self->transport_->SendIgnore(1);
-                        self->EndIfSilent(kMostUnanswered * interval);
+                        self->EndIfSilent(kIntervalsUntilSilent * interval);
                       });
 }
 
-// Ends the connection if the client has acknowledged none of the sent data for so long.
+// Ends the connection if the client owes acknowledgements and has sent nothing for `seconds`.
 void ClientSessionUnix::EndIfSilent(uint32_t seconds) {
   if (GetMsUnacknowledged(*connection_) < seconds * 1000) return;
   Log(topic::kConnection, msg::ClientSilent);
@@ -187,7 +191,7 @@ CommonClientSession::IdleLimit ClientSessionUnix::GetIdleLimit() const {
   return {static_cast<uint32_t>(GetConfig()->SSH2IdleTimeout), msg::SessionIdle};
 }
 
-// ---- Facts. ----
+// ---- For the log and the triggers. ----
 
 VUnicodeString ClientSessionUnix::GetProtocolNames() const {
   if (!transport_ || !transport_->GetPacketPump().GetService()) return L"SSH";
@@ -207,13 +211,13 @@ VUnicodeString ClientSessionUnix::GetProtocolNames() const {
 void ClientSessionUnix::OnReportMessage(const IReportMessageParams& message, int, uint32_t flags) {
   VUnicodeString text = message.GetSingleLineTextTrimmed();
   text.TrimRight();
-  text.Replace(L"\n", L" ");  // of a message within this one
+  text.Replace(L"\n", L" ");  // inserted messages keep their own line feeds
   PostLogEvent(MakeTransportEvent(text, flags));
 }
 
 bool ClientSessionUnix::OnDebugText(const VUnicodeString& text, int, uint32_t flags) {
   VLogEvent event = MakeTransportEvent(text, flags);
-  // A hex dump keeps its lines.
+  // Local traces may be hex dumps, whose lines are kept.
   if (flags == SSH2::kLocal) event.SetMessageText(event.GetReportMessage()->GetText());
   PostLogEvent(event);
   return true;
@@ -224,7 +228,7 @@ VLogEvent ClientSessionUnix::MakeTransportEvent(const VUnicodeString& text, uint
   static constexpr uint32_t kMessages[] = {msg::PeerTrace, msg::OwnTrace, msg::LocalTrace,
                                            msg::TransportError};
   const uint32_t kind = flags & ~SSH2::kAlwaysDisplay;
-  // A client that hasn't logged in can't have its texts shown.
+  // A client can ask that its message is always displayed. That counts only after the log-in.
   const bool isShown = kind == SSH2::kTraceError || (flags & SSH2::kAlwaysDisplay && isLoggedIn_);
   const VUnicodeString shown = kind == SSH2::kFromPeer ? CutForLog(text) : text;
   return MakeSessionEvent(*this, isShown ? topic::kConnection : topic::kDebug,
@@ -235,8 +239,9 @@ VLogEvent ClientSessionUnix::MakeTransportEvent(const VUnicodeString& text, uint
 
 void ClientSessionUnix::RefuseConnection(const VReportMessageParams& message) {
   if (!transport_) return;
+  // A client understands the disconnect message only after the server's identification string. Both
+  // leave in one write.
   const SSH2::OutputHold hold(transport_->GetPacketPump());
-  // A client understands the disconnect message only after the server's identification string.
   StartTransport();
   const auto reason = message == msg::ConnectionLimitExceeded ? DisconnectReason::TooManyConnections
                                                               : DisconnectReason::HostNotAllowed;
@@ -250,7 +255,7 @@ void ClientSessionUnix::Terminate(const VReportMessageParams& reason) {
 void ClientSessionUnix::EndSession() {
   CloseSocket();
   transport_.Release();
-  GetServer()->RequestStop(0);
+  GetServer()->RequestStop(0);  // ends this session's process
 }
 
 void ClientSessionUnix::OnClosed(const IReportMessageParams& error, SSH2::CloseInitiator initiator,
@@ -260,7 +265,7 @@ void ClientSessionUnix::OnClosed(const IReportMessageParams& error, SSH2::CloseI
   StopTimers();
   remoteForwards_.reset();
   transport_.Release();
-  GetServer()->RequestStop(0);
+  GetServer()->RequestStop(0);  // ends this session's process
 }
 
 void ClientSessionUnix::LogClose(const IReportMessageParams& error,
@@ -279,11 +284,11 @@ void ClientSessionUnix::LogClose(const IReportMessageParams& error,
   }
 }
 
-// Tells what the client offers where both sides have nothing in common.
+// Logs the client's list for each kind of algorithm in which both sides have none in common.
 void ClientSessionUnix::LogUnmatchedAlgorithms() const {
   using SSH2::ITransport;
   const auto log = [this](uint32_t id, const VString& offered) {
-    constexpr size_t kLongestList = 1024;  // some clients come near it
+    constexpr size_t kLongestList = 1024;  // some clients' lists are nearly as long
     Log(topic::kConnection, id, CutForLog(offered, kLongestList));
   };
   VString chosen, offered;

@@ -7,8 +7,8 @@
 #include "ssh/gssapi/IGssapiControl.h"
 #include "ssh/transport/ITransport.h"
 
-// One SSH connection: it owns the transport, answers what the transport wants to know, and hears
-// what becomes of it.
+// The session of one SSH connection. It owns the transport, gives it its settings, and receives its
+// events.
 class ClientSessionUnix final : public CommonClientSession,
                                 public SSH2::ITransportConfig,
                                 public SSH2::IGssapiControl,
@@ -18,7 +18,7 @@ class ClientSessionUnix final : public CommonClientSession,
  public:
   ClientSessionUnix();
 
-  // One count of references for all faces.
+  // All bases share one reference count.
   uint32_t QueryInterface(const InterfaceId& id, void** out) override {
     return CommonClientSession::QueryInterface(id, out);
   }
@@ -76,11 +76,12 @@ class ClientSessionUnix final : public CommonClientSession,
   void LogClose(const IReportMessageParams& error, SSH2::CloseInitiator initiator) const;
   void LogUnmatchedAlgorithms() const;
 
-  // What every key exchange goes by. The user's own sub-configuration applies only after the
-  // log-in: with its lists, the next exchange could fail in the middle of a transfer.
+  // The settings of every key exchange. They don't change when the user's sub-configuration comes
+  // into force: with its lists, the next exchange could fail in the middle of a transfer.
   std::shared_ptr<const KovelConfig> exchangeConfig_;
   SSH2::TransportPointer transport_;
-  SocketPointer connection_;  // the transport's, only to be asked for its state
+  // The transport's socket: asked for its state, and shut down if the client is silent.
+  SocketPointer connection_;
   std::unique_ptr<RemoteForwards> remoteForwards_;  // while the user is logged in
   bool isLoggedIn_ = false;
   Deadline rekeyTimer_;

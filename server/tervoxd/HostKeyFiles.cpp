@@ -14,7 +14,8 @@
 
 using SSH2::FingerprintType;
 
-// `last` is what was remembered of the file, and becomes what it is now.
+// Logs a changed key as a warning. `last` is the fingerprint that the file had when it was last
+// loaded, and is updated.
 static void TellFingerprints(const VUnicodeString& path, VUnicodeString& last) {
   const VUnicodeString md5(SSH2::GetKeyFileFingerprint(path.c_str(), FingerprintType::MD5));
   const VUnicodeString sha1(SSH2::GetKeyFileFingerprint(path.c_str(), FingerprintType::SHA1));
@@ -27,9 +28,8 @@ static void TellFingerprints(const VUnicodeString& path, VUnicodeString& last) {
   last = sha1;
 }
 
-// `unusable` are files without a key that the server could use.
-static void ReportHostKeys(const KovelConfig& config, const VStringArray& unusable) {
-  for (const VUnicodeString& path : unusable) {
+static void ReportHostKeys(const KovelConfig& config, const VStringArray& unusableFiles) {
+  for (const VUnicodeString& path : unusableFiles) {
     Report(topic::kWarning, msg::HostKeyNotUsable, path);
   }
   if (SSH2::GetHostKeys().empty()) {
@@ -46,11 +46,11 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
   while (fingerprints.GetCount() < paths.GetCount()) fingerprints.Add(L"");
 
   SSH2::ClearHostKeys();
-  VStringArray unusable;
+  VStringArray unusableFiles;
   for (size_t i = 0; i < paths.GetCount(); ++i) {
     const VUnicodeString& path = paths[i];
     if (!SSH2::IsHostKeyFileUsable(path.c_str(), config.AllowSHA1AlgorithmsForRSAKeys)) {
-      unusable.Add(path);
+      unusableFiles.Add(path);
     } else {
       if (SSH2::IsHostKeyLoaded(path.c_str())) {
         Report(topic::kWarning, msg::HostKeyNotNeeded, path);
@@ -65,8 +65,9 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
     }
   }
 
+  // If a key is about to be generated, the caller loads and reports again afterwards.
   const bool isKeyToBeMade = mayGenerate && SSH2::GetHostKeys().empty();
-  if (!isKeyToBeMade) ReportHostKeys(config, unusable);  // else once it is there
+  if (!isKeyToBeMade) ReportHostKeys(config, unusableFiles);
 }
 
 // Whether one of the server's keys can be used with "Host Key Algorithms".
@@ -78,7 +79,7 @@ static bool ServesHostKeyAlgorithms(const KovelConfig& config) {
          });
 }
 
-uint32_t TestHostKeyFiles(KovelConfig& config, bool isForReload) {
+uint32_t LoadAndTestHostKeyFiles(KovelConfig& config, bool isForReload) {
   const VStringArray& paths = config.HostKeyFilenames;
   const bool isToBeMade = !isForReload && config.AutoGenerateHostKey && !paths.IsEmpty() &&
                           !VFileStatus(paths[0].c_str(), /*noFollow=*/true).Exists();
@@ -102,16 +103,17 @@ uint32_t TestHostKeyFiles(KovelConfig& config, bool isForReload) {
   return msg::HostKeyAlgorithmsUnserved;
 }
 
-// False with the cause in `error`.
+// Writes the private key, and the public one to the same path with «.pub» behind it. False with the
+// cause in `error`.
 static bool WriteKeyFiles(const VUnicodeString& path, const SSH2::PrivateKey& key,
                           VReportMessageParams& error) {
-  const auto secret =
+  const auto privateFile =
       SSH2::CreateKeyFileByFormat(SSH2::KeyFileFormat::MarvossPrivate, path.c_str());
-  const auto open =
+  const auto publicFile =
       SSH2::CreateKeyFileByFormat(SSH2::KeyFileFormat::StandardPublic, (path + L".pub").c_str());
-  const bool isSecretSaved = secret->SavePrivateKey(key, nullptr, "none");
-  if (isSecretSaved && open->SavePublicKey(key.GetPublicKey())) return true;
-  error = (isSecretSaved ? open : secret)->GetLastError();
+  const bool isPrivateSaved = privateFile->SavePrivateKey(key, nullptr, "none");
+  if (isPrivateSaved && publicFile->SavePublicKey(key.GetPublicKey())) return true;
+  error = (isPrivateSaved ? publicFile : privateFile)->GetLastError();
   return false;
 }
 

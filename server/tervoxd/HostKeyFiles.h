@@ -2,14 +2,14 @@
 
 #include "config/KovelConfig.h"
 
-// Makes the keys of "Host Key Filenames" the server's own, one for each algorithm, and logs their
-// fingerprints. If there is none, that is only a fault if none may be generated.
+// Replaces the server's host keys by those of "Host Key Filenames", one for each algorithm, and
+// logs their fingerprints. Having no usable key is reported only if `mayGenerate` is false.
 void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate);
 
-// Loads the keys as the daemon does at its start, or when it reloads its configuration. 0, or the
-// logged message of a fault that would let no client in.
-uint32_t TestHostKeyFiles(KovelConfig& config, bool isForReload);
+// Loads the keys as the daemon does when it starts, or when it reloads its configuration. 0, or a
+// message identifier if no client could connect with them; the reason has been logged.
+uint32_t LoadAndTestHostKeyFiles(KovelConfig& config, bool isForReload);
 
-// Makes the first of these files, and the public key beside it. 0, or the message that was logged.
-// What a file holds already is never replaced.
+// Generates a key for the first of "Host Key Filenames", and writes the public key to a file beside
+// it. An existing key is never replaced. 0, or a message identifier; the reason has been logged.
 uint32_t GenerateHostKeyFile(const KovelConfig& config);

@@ -2,20 +2,22 @@
 
 #include "Library/VUtils/system/VTime.h"
 
-// The file of primes that group exchanges need: the administrator's own, or else OpenSSH's. Without
-// one the server doesn't offer them.
+// The file of primes for the key exchanges that let the client choose a group's size (RFC 4419):
+// the administrator's own, or else OpenSSH's. Without a file the server doesn't offer these
+// exchanges.
 class PrimesFile {
  public:
   explicit PrimesFile(const VUnicodeString& own) : own_(own), path_(own) {}
 
-  void Load(const VString& kexMethods);  // at the start; the configured methods
-  void Refresh();                        // when it has changed since
+  // Called while the daemon starts. A missing file is a warning if `kexMethods` need one.
+  void Load(const VString& kexMethods);
+  void Refresh();  // loads the file again if it has changed
 
  private:
   VFileTime Find();
   void Read();
 
   const VUnicodeString own_;
-  VUnicodeString path_;  // of the one that is there
-  VFileTime time_ = 0;   // of what was read last; 0: there is no file
+  VUnicodeString path_;  // of the file that was found
+  VFileTime time_ = 0;   // when the loaded file was last written; 0 without a file
 };

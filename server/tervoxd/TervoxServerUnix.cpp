@@ -84,7 +84,7 @@ void TervoxServerUnix::ApplyDaemonSettings(KovelConfig& config) {
 
 uint32_t TervoxServerUnix::TestDaemonSettings(KovelConfig& config, bool isForReload) {
   ReportCommonKeyOwners(config.CommonPublicKeyFolder);
-  return TestHostKeyFiles(config, isForReload);
+  return LoadAndTestHostKeyFiles(config, isForReload);
 }
 
 std::vector<ListenEntry> TervoxServerUnix::GetListenEntries(const KovelConfig& config) {

@@ -4,5 +4,5 @@
 
 // The server's side of the log-in, as the SSH library's service "ssh-userauth".
 void RegisterAuthenticationService();
-// "publickey", "password", "keyboard-interactive" and "none".
+// Registers the methods "publickey", "password", "keyboard-interactive" and "none".
 void RegisterAuthenticators();

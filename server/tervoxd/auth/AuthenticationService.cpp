@@ -56,7 +56,7 @@ void AuthenticationService::SendBanner(const VUnicodeString& text) {
 bool AuthenticationService::OnPacket(SSHPacket& packet) try {
   return failures_.AreRetriesUsedUp() || Dispatch(packet);
 } catch (...) {  // a message that causes an exception must not log the client in
-  AbandonMethod();
+  CancelAndCountGuess();
   pump_.OnInvalidPacket(packet);
   return true;
 }
@@ -64,7 +64,7 @@ bool AuthenticationService::OnPacket(SSHPacket& packet) try {
 bool AuthenticationService::Dispatch(SSHPacket& packet) {
   static constexpr uint8_t kFirstOfMethods = 54, kLastOfMethods = 79;
   const auto refuse = [this](const std::string& name) {
-    AbandonMethod();
+    CancelAndCountGuess();
     pump_.Disconnect(DisconnectReason::ProtocolError,
                      VReportMessageParams(msg::PacketNotForServers).With(name));
     return true;
@@ -82,12 +82,12 @@ bool AuthenticationService::Dispatch(SSHPacket& packet) {
       return refuse("SSH_MSG_USERAUTH_BANNER");
   }
   if (number < kFirstOfMethods || number > kLastOfMethods) return false;
-  const AuthenticatorPointer method = method_;  // which a verdict drops
+  const AuthenticatorPointer method = method_;  // a verdict clears method_
   return (method && method->HandleMethodMessage(packet)) || refuse(std::to_string(number));
 }
 
 void AuthenticationService::OnRequest(SSHPacket& request) {
-  if (AbandonMethod() || ++requests_ > kMostRequests) return DisconnectAfterFailures();
+  if (CancelAndCountGuess() || ++requests_ > kMostRequests) return DisconnectAfterFailures();
   const SSH2::SSHPacketNoThrowScope noThrow(request);
   VString service, methodName;
   if (!request.GetUTF8String(userName_, /*sanitize=*/true) || !request.GetString(service) ||
@@ -118,7 +118,7 @@ void AuthenticationService::OnRequest(SSHPacket& request) {
     return Refuse(/*countFailure=*/!isNone);
   }
   if (TakesPassword(methodName) && !IsAllowedForUser(methodName)) return;
-  const AuthenticatorPointer method = method_;  // which a verdict drops
+  const AuthenticatorPointer method = method_;  // a verdict clears method_
   method->Authenticate(request, *user);
 }
 
@@ -127,13 +127,13 @@ void AuthenticationService::LogUnavailable(const VString& method) const {
                 SSH2::MakePrintable(CutForLog(method)), session_->GetUser()->GetDisplayName());
 }
 
-// Refuses a method that the user's sub-configuration doesn't allow. That happens before the
-// password is checked: afterwards, the refusal would tell that it was right.
+// Refuses a method that the user's sub-configuration doesn't allow. This is called before the
+// password is checked: a later refusal would tell the client that the password was right.
 bool AuthenticationService::IsAllowedForUser(const VString& method) {
   const bool isConfigured = session_->ApplyUserSubconfiguration();
   if (isConfigured && IsMethodAllowed(method, *session_->GetConfig())) return true;
   LogUnavailable(method);
-  DropMethod();
+  CancelMethod();
   UpdateContinueList();
   if (isConfigured) {
     Refuse(/*countFailure=*/false);
@@ -163,7 +163,7 @@ void AuthenticationService::UpdateContinueList() {
     // After the first success only required methods are offered: clients would try the others in
     // vain.
     if (!succeeded_.IsEmpty() && !IsStillRequired(name)) continue;
-    // It needs the context of a GSSAPI key exchange.
+    // "gssapi-keyex" needs the context of a GSSAPI key exchange.
     if (name == "gssapi-keyex" && !pump_.GetTransport().GetKexGssapiContext()) continue;
     continueList_.Add(name);
   }
@@ -177,6 +177,6 @@ VString AuthenticationService::GetContinueList() const {
   return VJoinStrings(continueList_, ",");
 }
 
-void AuthenticationService::DropMethod() {
+void AuthenticationService::CancelMethod() {
   if (const AuthenticatorPointer method = std::move(method_)) method->Cancel();
 }

@@ -13,13 +13,13 @@
 class AuthenticationService final : public SSH2::Service, public IAuthenticationService {
  public:
   explicit AuthenticationService(SSH2::IPacketPump& pump);
-  ~AuthenticationService() override { DropMethod(); }
+  ~AuthenticationService() override { CancelMethod(); }
 
   // Service
   void Start() override;
   bool OnPacket(SSH2::SSHPacket& packet) override;
   bool IsIdle() override { return true; }
-  void OnTransportClosed(const IReportMessageParams&) override { AbandonMethod(); }
+  void OnTransportClosed(const IReportMessageParams&) override { CancelAndCountGuess(); }
 
   // IAuthenticationService
   IClientSession& GetClientSession() const override { return *session_; }
@@ -40,14 +40,15 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   static bool TakesPassword(const VString& method);
   void LogUnavailable(const VString& method) const;
   bool IsAllowedForUser(const VString& method);  // false: the client has been refused
-  void DropMethod();
+  void CancelMethod();
 
   // Verdicts.
   void LogIn(const VString& method, IUser& user);
   bool HasSucceeded(const VString& method) const;
   bool IsMoreRequired(const IUser& user) const;
   bool IsStillRequired(const VString& method) const;
-  bool IsPasswordAwaited(const IUser& user) const;  // before the offered key can be saved
+  // A key that is to be saved (AutosavedKeys.h) logs in only together with the password.
+  bool IsPasswordAwaited(const IUser& user) const;
   void RefuseAfterSuccess(const VString& method, IUser& user, bool countFailure = true);
   void NoteFailure(const VString& method);
   void LeaveNothingToTry();
@@ -55,7 +56,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   void SendBanner(const VUnicodeString& text);
   void SendPamMessage(const IUser& user);
   void Refuse(bool countFailure);
-  bool AbandonMethod();  // true if the client may not try again
+  bool CancelAndCountGuess();
   void DisconnectAfterFailures();
   void DisconnectUnconfigured();
   void SendFailure(bool partialSuccess);
@@ -64,10 +65,10 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   const SessionPointer session_;
   AuthenticatorPointer method_;  // null between requests
   VArray<VString> continueList_;
-  VUnicodeString userName_;    // of the client's last request
-  VArray<VString> succeeded_;  // methods, for that user
-  VArray<VString> proved_;     // the same, with those that RefuseAfterSuccess has taken back
+  VUnicodeString userName_;  // of the client's last request
+  // The methods that have proved this user. `succeeded_` lacks those whose log-in was then refused.
+  VArray<VString> proved_, succeeded_;
   bool hasPasswordFailed_ = false;
-  LoginFailures failures_;  // of all users on this connection
+  LoginFailures failures_;  // for all user names on this connection
   uint32_t requests_ = 0;
 };

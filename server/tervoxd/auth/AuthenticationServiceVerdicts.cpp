@@ -19,7 +19,7 @@ void AuthenticationService::AuthenticationFailed(Authenticator& method, bool cou
   if (&method != method_.Get()) return;
   const auto self = VUnknownPointer<AuthenticationService>::Retain(this);
   const VString name = method.GetMethodName();
-  DropMethod();
+  CancelMethod();
   if (name != "none") session_->GetUser()->LogAuthenticationRejected(*session_, name.c_str());
   NoteFailure(name);
   Refuse(countFailure);
@@ -39,7 +39,7 @@ void AuthenticationService::AuthenticationSucceeded(Authenticator& method) {
   // The user's sub-configuration may allow other methods, and is in force only now.
   const bool isMethodAllowed =
       isConfigured && IsMethodAllowed(name, *session_->GetConfig()) && method.IsAllowedFor(*user);
-  DropMethod();
+  CancelMethod();
   if (!isConfigured) return DisconnectUnconfigured();
   succeeded_.Add(name);
   proved_.Add(name);
@@ -62,8 +62,8 @@ void AuthenticationService::LogIn(const VString& method, IUser& user) {
       user.LogAuthenticationRejected(*session_, method.c_str());
       return RefuseAfterSuccess(method, user);
     case AccountOutcome::PamFailure: {
-      // PAM's text, such as that the password has expired, also tells that it was right. Without a
-      // text, the answer is that to a wrong password.
+      // A text from PAM, such as that the password has expired, tells the client that the password
+      // was right. Without a text, the answer must be the same as to a wrong password.
       const bool isGuess = TakesPassword(method) && user.GetPamMessage().IsEmpty();
       SendPamMessage(user);
       return RefuseAfterSuccess(method, user, /*countFailure=*/isGuess);
@@ -138,10 +138,10 @@ void AuthenticationService::LeaveNothingToTry() {
 
 namespace {
 
-// Sends SSH_MSG_USERAUTH_SUCCESS. Compression that is delayed until the log-in begins behind it.
-class SuccessSender final : public VUnknown<SSH2::IPacketSender> {
+// Starts the compression that is delayed until the log-in, behind SSH_MSG_USERAUTH_SUCCESS.
+class CompressionStarter final : public VUnknown<SSH2::IPacketSender> {
  public:
-  explicit SuccessSender(SSH2::IPacketPump& pump) : pump_(pump) {}
+  explicit CompressionStarter(SSH2::IPacketPump& pump) : pump_(pump) {}
   void OnPacketSent(SSHPacket*, uint64_t) override { pump_.StartDelayedCompression(); }
 
  private:
@@ -162,29 +162,31 @@ void AuthenticationService::CompleteLogin(const VString& method, IUser& user) {
   session_->RecordLoginSuccess(method.c_str());
   SendPamMessage(user);
 
-  // Holds the transport, as SetService tells the session of the log-in, which may then close the
-  // connection.
+  // Keeps the transport: SetService tells the session of the log-in, and the session may then close
+  // the connection.
   const auto transport = SSH2::TransportPointer::Retain(&pump_.GetTransport());
   pump_.SetService(MakeObject<SSH2::ConnectionService>(pump_).Get());
   const auto success = SSHPacket::Message(SSH2::SSH_MSG_USERAUTH_SUCCESS);
-  success->SetSender(MakeObject<SuccessSender>(pump_).Get(), 0);
+  success->SetSender(MakeObject<CompressionStarter>(pump_).Get(), 0);
   pump_.SendPacket(success);
 }
 
 // ---- Refusals. ----
 
 void AuthenticationService::Refuse(bool countFailure) {
-  // Refusing a key takes longer if the user has keys to compare it with.
+  // Refusing a key takes longer if the user has keys to compare it with. To hide that, every
+  // refusal takes longer than the comparison.
   constexpr uint64_t kLongerThanSearch = 5 * kFileTimeMillisecond;
   refusal_time::Await(0, kLongerThanSearch);
   if (countFailure && failures_.Record(*session_)) return DisconnectAfterFailures();
   SendFailure(/*partialSuccess=*/false);
 }
 
-// The client no longer waits for the method's verdict, so none is sent.
-bool AuthenticationService::AbandonMethod() {
+// The client no longer waits for the method's verdict. If the method was checking a secret, that
+// counts as a failure. True if the client may not try again.
+bool AuthenticationService::CancelAndCountGuess() {
   const AuthenticatorPointer method = method_;
-  DropMethod();
+  CancelMethod();
   if (!method || !method->HasTakenGuess()) return false;
   session_->GetUser()->LogAuthenticationRejected(*session_, method->GetMethodName());
   return failures_.Record(*session_);

@@ -9,8 +9,8 @@ class Authenticator : public VUnknown<IUnknown> {
  public:
   explicit Authenticator(IAuthenticationService& service) : service_(service) {}
 
-  // `request` is read from behind the method's name, in no-throw mode. The method gives the service
-  // a verdict, now or later, or goes on by sending a message of its own.
+  // `request` is in no-throw mode, and the method's own fields are next to be read. The method
+  // gives the service a verdict, now or later, or goes on by sending a message of its own.
   virtual void Authenticate(SSH2::SSHPacket& request, IUser& user) = 0;
   // False if the message is a protocol error.
   virtual bool HandleMethodMessage(SSH2::SSHPacket&) { return false; }

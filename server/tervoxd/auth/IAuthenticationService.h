@@ -5,8 +5,8 @@
 
 class Authenticator;
 
-// What a log-in method calls of the service that runs it. Verdicts of a method that has been
-// cancelled are ignored.
+// The log-in service, as its methods see it. Verdicts of a method that has been cancelled are
+// ignored.
 class IAuthenticationService {
  public:
   virtual ~IAuthenticationService() = default;
@@ -15,5 +15,5 @@ class IAuthenticationService {
   virtual void AuthenticationSucceeded(Authenticator& method) = 0;
   virtual void AuthenticationFailed(Authenticator& method, bool countFailure) = 0;
   virtual VString GetContinueList() const = 0;  // the methods that can continue
-  virtual bool IsKeyAwaited() const = 0;  // whether a key or a ticket is required and still missing
+  virtual bool IsKeyAwaited() const = 0;        // a key or ticket is required and still missing
 };

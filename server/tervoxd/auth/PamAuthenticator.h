@@ -43,15 +43,15 @@ class PamAuthenticator final : public Authenticator {
   void Finish(int result);
 
   bool isBarred_ = false;      // the user is barred by a rule, so every answer is refused
-  bool isKeyAwaited_ = false;  // a key or ticket is still missing, so no password is changed
+  bool isKeyAwaited_ = false;  // a required key is still missing, so no password is changed
   bool isCancelled_ = false;
   bool hasTakenGuess_ = false;
   std::optional<uint32_t> awaited_;  // the number of answers that the client has still to send
   std::thread thread_;
   PamSession pamForNobody_;  // for internal users and barred ones
   // Set by the thread, and read once it has ended.
-  bool isInternalUserKnown_ = false;  // one of the answers was the password
-  bool wasPasswordRight_ = false;     // but it has expired, or PAM has failed
+  bool isInternalUserKnown_ = false;  // one of the answers was the internal user's password
+  bool wasPasswordRight_ = false;     // the log-in failed, though the password was right
 
   std::mutex mutex_;  // guards the members below
   std::condition_variable change_;

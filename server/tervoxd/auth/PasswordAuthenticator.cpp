@@ -13,7 +13,7 @@ static bool ReadPassword(SSH2::SSHPacket& request, VString& password) {
 
 void PasswordAuthenticator::Authenticate(SSH2::SSHPacket& request, IUser& user) {
   VReportMessageParams error;
-  if (!user.StartPam(pam_service::kSsh, error)) {  // so this isn't a guess
+  if (!user.StartPam(pam_service::kSsh, error)) {  // no password was checked, so none has failed
     Log(msg::SessionError, error.GetSingleLineTextTrimmed());
     return service_.AuthenticationFailed(*this, /*countFailure=*/false);
   }

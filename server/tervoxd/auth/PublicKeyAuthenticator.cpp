@@ -127,7 +127,7 @@ static bool IsSignedWith(const VString& algorithm, SSHPacket::Bytes signature) {
   return packet.GetString(name) && name == algorithm;
 }
 
-// The signature covers the session and all of the request that precedes it.
+// The signature covers the session's identifier and the request up to the signature itself.
 bool PublicKeyAuthenticator::Verify(PublicKey& key, const VString& algorithm, SSHPacket& request) {
   SSHPacket data;
   data.PutString(service_.GetPacketPump().GetSessionId());
@@ -135,18 +135,18 @@ bool PublicKeyAuthenticator::Verify(PublicKey& key, const VString& algorithm, SS
   SSHPacket::Bytes signature;
   request.GetStringInPlace(&signature);
 
-  // Some clients sign with SHA-1 whatever they announce. It is accepted if they could have
-  // announced that.
+  // Some clients sign with SHA-1, whatever algorithm they announce. The server accepts that if the
+  // configuration allows "ssh-rsa".
   static const VString kSshRsa = "ssh-rsa";
   const auto config = GetSession().GetConfig();
-  const bool isOlder = key.GetAlgorithmName() == kSshRsa && IsSignedWith(kSshRsa, signature) &&
-                       IsListed(kSshRsa, *config) && IsSupported(kSshRsa, *config);
+  const bool isSha1 = key.GetAlgorithmName() == kSshRsa && IsSignedWith(kSshRsa, signature) &&
+                      IsListed(kSshRsa, *config) && IsSupported(kSshRsa, *config);
   announced_ = algorithm;
-  used_ = isOlder ? kSshRsa : algorithm;
+  used_ = isSha1 ? kSshRsa : algorithm;
   key.SetSignatureAlgorithm(used_.c_str());
 
   if (key.Verify(data.GetView(), signature)) return true;
   if (key.GetLastError() != msg::SignatureInvalid) return false;
-  // Others leave out the length of the session's identifier.
+  // Some clients sign without the length that precedes the session's identifier.
   return key.Verify(data.GetView().subspan(sizeof(uint32_t)), signature);
 }

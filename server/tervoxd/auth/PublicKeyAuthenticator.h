@@ -19,7 +19,7 @@ class PublicKeyAuthenticator final : public Authenticator {
   bool IsTypeAllowed(const VString& algorithm, IUser& user) const;
   bool IsTypeSupported(const VString& algorithm, const SSH2::PublicKey& key, IUser& user) const;
   KeyPointer ReadKey(const VString& algorithm, SSH2::SSHPacket::Bytes blob, IUser& user) const;
-  // Puts the key that the user has stored, with its options, in place of the client's.
+  // On success, replaces the client's key by the user's stored one, which has options.
   bool IsAuthorized(KeyPointer& key, const VString& algorithm, bool isSigned, IUser& user) const;
   bool Verify(SSH2::PublicKey& key, const VString& algorithm, SSH2::SSHPacket& request);
 

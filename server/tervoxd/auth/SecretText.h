@@ -3,8 +3,8 @@
 #include "ssh/packet/SSHPacket.h"
 
 // Reads a password or an answer and converts it to the locale's encoding, which PAM and the user
-// database expect. False if it can't be read, or has characters without an exact form there: with
-// replacements, different secrets would become equal.
+// database expect. False if the text can't be read, or has characters that this encoding lacks:
+// with replacements, different secrets would become equal.
 bool ReadSecretText(SSH2::SSHPacket& packet, VString& secret);
 // The same without a conversion.
 bool ReadSecretBytes(SSH2::SSHPacket& packet, VString& secret);

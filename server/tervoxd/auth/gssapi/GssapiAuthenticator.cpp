@@ -79,7 +79,7 @@ bool GssapiAuthenticator::IsForLogins(const VString& mechanism) const {
   return false;
 }
 
-// False if it has refused the client.
+// False if the client has been refused.
 bool GssapiAuthenticator::AcquireServerCredentials() {
   VString host;
   VReportMessageParams error;

@@ -3,8 +3,8 @@
 #include "Library/VUtils/gssapi/VGssapiUserContext.h"
 #include "server/interfaces/IClientSession.h"
 
-// GSSAPI proves the client's name. Which accounts that name may use, only Kerberos tells, so no
-// other mechanism can log in.
+// GSSAPI proves the client's name, but not which accounts this name may use. Only the Kerberos
+// library tells that, so no other mechanism can log in.
 
 // Called while the daemon starts: loads the libraries, or logs what is missing.
 void SetupKerberos();

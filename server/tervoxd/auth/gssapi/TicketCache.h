@@ -12,12 +12,12 @@ class TicketCache final : public VUnknown<IUnknown> {
   TicketCache(IClientSession& session, const IUser& user, std::shared_ptr<krb5::Context> kerberos);
   ~TicketCache() override;
 
-  // Logs why it fails. `credential` is null when nothing was delegated.
+  // False if it fails, which is logged. `credential` is null when nothing was delegated.
   bool Store(krb5::Principal* principal, gss::Credential* credential);
   VString GetName() const { return VString("FILE:" + path_); }  // the value of KRB5CCNAME
 
  private:
-  // Runs a step as the owner, and logs the failure that it returns as the daemon.
+  // Runs a step in the owner's identity. Logs a failure that the step returns, as the daemon.
   bool RunAsOwner(const std::function<VReportMessageParams()>& step);
   VReportMessageParams CreateFile();
   VReportMessageParams Fill(krb5::Principal* principal, gss::Credential* credential);
@@ -27,7 +27,7 @@ class TicketCache final : public VUnknown<IUnknown> {
   VReportMessageParams DescribeFailedCopy(gss::Status major, gss::Status minor) const;
 
   const SessionPointer session_;
-  // Not the session's own object, which may become another user during the log-in.
+  // Not the session's own user object: that may become another user during the log-in.
   const UserPointer owner_;
   const std::shared_ptr<krb5::Context> kerberos_;
   std::string path_;
