@@ -22,7 +22,7 @@ static void TellFingerprints(const VUnicodeString& path, VUnicodeString& last) {
   if (!last.IsEmpty() && last != md5 && last != sha1) {
     Report(topic::kWarning, msg::HostKeyChanged, path, sha1, last);
   } else {
-    if (!md5.IsEmpty()) Report(topic::kInformation, msg::HostKeyFingerprint, L"MD5", path, md5);
+    Report(topic::kInformation, msg::HostKeyFingerprint, L"MD5", path, md5);
     Report(topic::kInformation, msg::HostKeyFingerprint, L"SHA-1", path, sha1);
   }
   last = sha1;
