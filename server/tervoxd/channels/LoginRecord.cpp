@@ -13,7 +13,7 @@
 #include "server/session/ResolveHelper.h"
 #include "server/tervoxd/channels/ChannelMessages.h"
 
-// Fields that are full have no NUL at their end.
+// A text that fills its field has no NUL at its end.
 template <size_t kSize>
 static void SetField(char (&field)[kSize], std::string_view text) {
   std::fill_n(field, kSize, '\0');
@@ -62,7 +62,7 @@ void LoginRecord::Write() {
   updwtmpx(wtmpFile, record_.get());
 }
 
-// The log-in isn't held up for the name: one that comes later replaces the address in utmp.
+// The log-in doesn't wait for the client's host name. Once found, it replaces the address in utmp.
 void LoginRecord::ResolveHost(IClientSession& session) {
   const auto take = [record = std::weak_ptr(record_), held = SessionPointer::Retain(&session)](
                         const IReportMessageParams& status, const HostnameResolution& result) {

@@ -13,7 +13,7 @@
 #include "server/tervoxd/channels/InputWindow.h"
 
 static constexpr size_t kMostUnsent = 256 * 1024;
-// Of a message, beside its data: many programs write a few bytes at a time.
+// The memory that a message takes beside its data. Many programs write a few bytes at a time.
 static constexpr size_t kMessageSize = 256;
 static constexpr size_t kReadSize = 64 * 1024;  // more than a terminal holds
 static constexpr int kPipeSize = 1 << 20;  // so that program and session seldom wait for each other
@@ -30,7 +30,7 @@ ProgramRelay::ProgramRelay(IClientSession& session, SSH2::IPacketPump& pump,
     GetSelector()->Register(stream, this);
     GetSelector()->SetWriteInterest(stream, false);
     GetSelector()->SetReadInterest(stream, stream != streams_.input || HasTerminal());
-    fcntl(stream, F_SETPIPE_SZ, kPipeSize);  // a terminal has its own
+    fcntl(stream, F_SETPIPE_SZ, kPipeSize);  // has no effect on a terminal
   }
   channel_->AdjustWindow(window_);
 }
@@ -63,7 +63,7 @@ void ProgramRelay::TakeInput(Bytes data) {
   GetSelector()->SetWriteInterest(streams_.input, true);
 }
 
-// How much is dealt with: written, or dropped since the program reads no more.
+// The number of bytes that were written, or dropped because the program no longer reads.
 size_t ProgramRelay::Write(Bytes data, const wchar_t* operation) {
   const ssize_t count =
       RetryInterrupted([&] { return write(streams_.input, data.data(), data.size()); });
@@ -196,7 +196,7 @@ void ProgramRelay::EmptyTerminal() {
   SendText({rest, size});
 }
 
-// The client hears of the output's end at once: the program may go on for long without any.
+// The client is told at once that the output has ended: the program itself may run on.
 void ProgramRelay::FinishIfDone() {
   if (streams_.output != -1 || streams_.error != -1 || !kept_.empty()) return;
   if (channel_) channel_->SendEof();

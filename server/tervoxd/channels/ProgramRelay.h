@@ -28,7 +28,7 @@ class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
                const ProcessPipes& streams);
 
   void TakeInput(Bytes data);
-  void EndInput();  // after what is still to be written; a terminal stays open
+  void EndInput();  // closes the program's input once all is written; a terminal stays open
   void OnWindowAdjust();
   // Sends the server's own text, ahead of any further output of the program.
   void SendText(Bytes text);
@@ -59,18 +59,18 @@ class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
 
   const SessionPointer session_;
   SSH2::IPacketPump& pump_;
-  VUnknownPointer<SSH2::IChannel> channel_;  // null once it is over
+  VUnknownPointer<SSH2::IChannel> channel_;  // null once it has closed
   ProcessPipes streams_;
 
   // Input.
   const uint32_t window_;
   SSH2::ConsumedData consumed_;
-  std::vector<uint8_t> waiting_;  // for the program to read
+  std::vector<uint8_t> waiting_;  // until the program reads
   size_t written_ = 0;            // of waiting_
   bool hasEof_ = false;
 
   // Output.
-  size_t unsent_ = 0;          // memory of what the transport has in its queue
-  std::vector<uint8_t> kept_;  // waits for the window; sent before other output
+  size_t unsent_ = 0;          // memory that our messages take in the transport's queue
+  std::vector<uint8_t> kept_;  // waits for the client's window, and is sent before other output
   std::function<void()> onFinished_;
 };

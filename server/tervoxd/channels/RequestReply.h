@@ -14,7 +14,7 @@ class RequestReply {
   bool IsWanted() const { return isWanted_; }
   void Succeed() { channel_->SendSuccess(std::exchange(isWanted_, false)); }
   void Fail() { channel_->SendFailure(std::exchange(isWanted_, false)); }
-  void LeaveToOthers() { isWanted_ = false; }
+  void LeaveToSubsystem() { isWanted_ = false; }
 
  private:
   const SSH2::ChannelPointer channel_;

@@ -58,7 +58,8 @@ SessionChannelUnix::~SessionChannelUnix() {
 
 // ---- The channel. ----
 
-// The window is empty until a program or subsystem reads: it then opens it.
+// The client can't send any data until a program or subsystem is there to read, and opens the
+// window.
 void SessionChannelUnix::OnOpenRequest(SSHPacket&) {
   channel_->ConfirmOpen(/*window=*/0, session_->GetConfig()->SessionChannelMaximumPacket);
   Log(topic::kConnection, msg::SessionChannelOpened);
@@ -176,7 +177,8 @@ void SessionChannelUnix::AnswerTerminal(SSHPacket& request, RequestReply& reply)
   VReportMessageParams error;
   terminal_ = Terminal::Open(*session_->GetUser(), size, modes, error);
   if (!terminal_) return LogForSession(*session_, topic::kConnection, error);
-  // A job without a terminal names none. To programs an empty name isn't the same as no name.
+  // A client that has no terminal itself sends an empty type. Programs take an empty TERM otherwise
+  // than none.
   if (!type.IsEmpty()) environment_["TERM"] = type;
   environment_["SSH_TTY"] = terminal_->GetName();
   reply.Succeed();
@@ -188,15 +190,15 @@ void SessionChannelUnix::AnswerWindowChange(SSHPacket& request, RequestReply& re
   Log(topic::kConnection, msg::WindowSizeNotSet, ErrorText{terminal_ ? errno : ENOTTY});
 }
 
-// Programs read a name up to the first "=" or NUL, so they would take this for another variable
-// than the one that the filter has seen.
+// Programs read a variable's name up to the first "=" or NUL, so they would see another name than
+// the one that the filter has allowed.
 static bool IsMisleading(std::wstring_view variable) {
   return variable.find(L'=') != variable.npos || variable.find(L'\0') != variable.npos;
 }
 
 void SessionChannelUnix::AnswerEnvironment(SSHPacket& request, RequestReply& reply) {
   VUnicodeString name, value;
-  // Each of up to a thousand channels keeps what the client sets.
+  // These limits save memory: each of up to a thousand channels keeps its own variables.
   constexpr size_t kMostVariables = 128, kLongest = 4096;
   const bool isText = request.GetUTF8String(name, /*sanitize=*/false) &&
                       request.GetUTF8String(value, /*sanitize=*/false);
@@ -235,9 +237,10 @@ void SessionChannelUnix::AnswerAgent(SSHPacket&, RequestReply& reply) {
 
 // ---- What runs. ----
 
-// The real user of this process is root, which may also end what the user runs with sudo. If the
-// process took the user as its real user, the user could stop it while it holds a lock that other
-// sessions wait for. So a child does that, and sends the signal.
+// Sends a signal with no more rights than the user has. This process's real user is root, so it
+// could also end what the user runs with sudo. It must not change its real user: the user could
+// then stop it while it holds a lock that other sessions wait for. So a child changes its own, and
+// sends the signal.
 static bool SendAsRealUser(pid_t to, int signal) {
   const pid_t child = fork();
   if (child == 0) {
@@ -249,7 +252,7 @@ static bool SendAsRealUser(pid_t to, int signal) {
          WIFEXITED(status) && WEXITSTATUS(status) == EXIT_SUCCESS;
 }
 
-// Clients' libraries end their commands with signals. A command that the key prescribes gets none.
+// Client libraries end commands by signals. A command that the user's key prescribes gets none.
 void SessionChannelUnix::AnswerSignal(SSHPacket& request, RequestReply& reply) {
   static constexpr struct {
     std::string_view name;
@@ -331,11 +334,11 @@ void SessionChannelUnix::AnswerCommand(SSHPacket& request, RequestReply& reply) 
   }
   Log(topic::kConnection, msg::SubsystemRequested, command, L"Built-in Subsystem");
   subsystem_ = (*factory)(pump_, *channel_, reply.IsWanted(), VFileNameFromPeer(command));
-  if (subsystem_) return reply.LeaveToOthers();
+  if (subsystem_) return reply.LeaveToSubsystem();
   Log(topic::kConnection, msg::SubsystemNotStarted, command);
 }
 
-// «name=command» in the list of the administrator's own subsystems.
+// The command of one of the administrator's own subsystems, which are listed as «name=command».
 static std::optional<VString> FindSubsystemCommand(const VString& name) {
   for (const VUnicodeString& entry : GetServerConfig()->SubsystemList.GetValue()) {
     const std::wstring_view text = entry;
@@ -366,7 +369,7 @@ void SessionChannelUnix::AnswerSubsystem(SSHPacket& request, RequestReply& reply
   if (const auto* const factory = FindSubsystem(name)) {
     subsystem_ = (*factory)(pump_, *channel_, reply.IsWanted());
     if (subsystem_) {
-      reply.LeaveToOthers();
+      reply.LeaveToSubsystem();
       return channel_->AdjustWindow(GetInputWindow(*session_->GetConfig()));
     }
   }

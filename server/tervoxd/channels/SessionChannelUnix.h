@@ -73,7 +73,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   std::optional<VString> GetKeyAttribute(const wchar_t* name) const;
   void DenyByKey(const VString& what, bool tellsUser, RequestReply& reply);
 
-  // Starts the user's shell: with the command, or interactive when that is null.
+  // Runs `command` in the user's shell, or the shell itself if it is null.
   bool RunShell(const VString* command, uint32_t right, RequestReply& reply);
   bool StartProgram(const VString& path, const std::vector<VString>& arguments,
                     RequestReply& reply);
@@ -95,7 +95,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   SSH2::IPacketPump& pump_;
   VUnknownPointer<SSH2::IChannelProcessor> channel_;  // null once it is closed
   EnvironmentTable environment_;
-  size_t clientVariables_ = 0;  // that the client has set
+  size_t clientVariables_ = 0;  // how many variables the client has set
   std::unique_ptr<Terminal> terminal_;
   std::unique_ptr<X11Forwarding> x11_;
   std::unique_ptr<AgentForwarding> agent_;

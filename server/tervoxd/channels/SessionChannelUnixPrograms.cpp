@@ -38,8 +38,8 @@ bool SessionChannelUnix::RunShell(const VString* command, uint32_t right, Reques
   VFileNameToNative(user.GetShell(), shell);
   VString name;
   VSplitPath(shell, name);
-  // A log-in shell runs the user's profile first, which may begin another shell in its place. The
-  // command that a key is limited to would never run.
+  // Only without a command it is a log-in shell. That runs the user's profile, which may start
+  // another shell in its place, and a command that the user's key prescribes would never run.
   if (!command) return StartProgram(shell.c_str(), {VString("-") + name}, reply);
   return StartProgram(shell.c_str(), {name, "-c", *command}, reply);
 }
@@ -68,7 +68,7 @@ bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VSt
                       : fail(msg::ProgramNotForked, ErrorText{error});
   }
   streams.onReport = {};
-  // Also for a program that couldn't be executed: the client is told the exit status of its child.
+  // Even if the program couldn't be executed, there is a child, whose exit status the client gets.
   program_ = streams.process;
   isRunning_ = true;
   GetServer()->RegisterChild(program_, this);
@@ -83,8 +83,8 @@ bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VSt
   return true;
 }
 
-// Logs a failed step of the child in the channel's own messages; false for a step that has none.
-// `notice` gets the text for the program's standard error.
+// Logs which step of the program's start has failed. False if the channel has no message for it.
+// `notice` gets the text for the client's standard error.
 bool SessionChannelUnix::LogStartFailure(uint32_t step, int error, const VString& path,
                                          VUnicodeString& notice) const {
   const VUnicodeString home = session_->GetUser()->GetHomeDirectory(/*create=*/false);
@@ -153,8 +153,8 @@ void SessionChannelUnix::OnChildExit(pid_t pid, int status) {
   relay_->OnProgramExit([this] { CloseChannel(); });
 }
 
+// The signal's name as in RFC 4254.
 static VString GetSignalName(int signal) {
-  // Of RFC 4254.
   static constexpr std::pair<int, const char*> kNames[] = {
       {SIGHUP, "HUP"},   {SIGINT, "INT"},   {SIGQUIT, "QUIT"}, {SIGILL, "ILL"},   {SIGABRT, "ABRT"},
       {SIGFPE, "FPE"},   {SIGKILL, "KILL"}, {SIGUSR1, "USR1"}, {SIGSEGV, "SEGV"}, {SIGUSR2, "USR2"},

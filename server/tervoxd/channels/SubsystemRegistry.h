@@ -13,8 +13,8 @@ using ExecCommandFactory = std::function<VUnknownPointer<IUnknown>(
     SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel, bool wantReply,
     const VUnicodeString& commandLine)>;
 
-// Exact names. Filled while the daemon starts.
+// Called while the daemon starts.
 void RegisterSubsystem(const char* name, SubsystemFactory factory);
 void RegisterExecCommand(const char* name, ExecCommandFactory factory);
-const SubsystemFactory* FindSubsystem(const VString& name);  // null for an unknown one
+const SubsystemFactory* FindSubsystem(const VString& name);  // null if there is none
 const ExecCommandFactory* FindExecCommand(const VString& name);

@@ -32,7 +32,7 @@ class Terminal {
   uint32_t Prepare(const IUser& user, const winsize& size, SSH2::SSHPacket::Bytes modes);
 
   int master_ = -1;
-  int streams_ = -1;  // a duplicate of the master
+  int streams_ = -1;  // a duplicate of the master, for TakeStreams
   // Stays open: programs may leave the terminal and come back to it, to ask for a password.
   int slave_ = -1;
   VString name_;

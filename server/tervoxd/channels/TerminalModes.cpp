@@ -61,7 +61,7 @@ void Apply(uint8_t opcode, uint32_t value, termios& attributes) {
     attributes.c_cflag &= ~static_cast<tcflag_t>(CSIZE);
     attributes.c_cflag |= opcode == kSevenBits ? CS7 : CS8;
   } else if ((opcode == kInputSpeed || opcode == kOutputSpeed) && value >= kSlowestSpeed) {
-    cfsetspeed(&attributes, value);  // one that doesn't exist changes nothing
+    cfsetspeed(&attributes, value);  // an unknown speed changes nothing
   }
 }
 

@@ -25,7 +25,7 @@ X11Forwarding::X11Forwarding(IClientSession& session, SSH2::IPacketPump& pump,
   listener_ = MakeObject<ChannelListener>(session, pump, offer);
 }
 
-// Other characters could give xauth more commands.
+// SaveCookie writes these texts into a command for xauth. Other characters could add commands.
 static bool IsSafeForXAuth(const X11Forwarding::Request& request) {
   constexpr std::string_view kHexadecimal = "0123456789ABCDEFabcdef";
   constexpr std::string_view kPlain =
@@ -57,7 +57,8 @@ std::unique_ptr<X11Forwarding> X11Forwarding::Start(IClientSession& session,
     return {};
   }
   const std::string xauth = GetXAuth();
-  if (xauth.starts_with('/') && access(xauth.c_str(), X_OK) != 0) {  // no program could log in
+  // Without xauth no X program could use the display.
+  if (xauth.starts_with('/') && access(xauth.c_str(), X_OK) != 0) {
     LogWithoutXAuth(session);
     return {};
   }
@@ -81,7 +82,7 @@ static std::vector<AddressPointer> GetAddresses(const IClientSession& session) {
   return addresses;
 }
 
-// On the first display that is free at every address.
+// Takes the first display number whose port is free at every address.
 bool X11Forwarding::Listen() {
   const std::vector<AddressPointer> addresses = GetAddresses(session_);
   if (addresses.empty()) return false;
@@ -125,7 +126,7 @@ void X11Forwarding::SaveCookie(const EnvironmentTable& environment) const {
   if (!session_.GetUser()->StartProcess(xauth, path.c_str(), arguments, environment)) {
     return LogWithoutXAuth(session_);
   }
-  // Programs look a display of this machine up by its number, and others by their names.
+  // X programs look up the cookie of a display on this machine by its number, and others by name.
   const std::string command =
       VFormatText(0, "add :%1!u!.%2!u! %3 %4\nadd %5 %3 %4\n", number_, request_.screen,
                   request_.protocol, request_.cookie, display_);

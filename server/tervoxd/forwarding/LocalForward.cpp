@@ -38,7 +38,7 @@ void LocalForward::OnConnectRequest(SSH2::TcpChannel& channel) {
 // ---- Where to. ----
 
 // Where a connection to the address really leads: an IPv4 address may be written as an IPv6 one,
-// and the address of no host in particular is this host.
+// and "0.0.0.0" and "::" lead to this machine.
 static AddressPointer GetRealAddress(const AddressPointer& address) {
   const AddressPointer real = UnmapIPv4(address);
   if (!real->IsAnyAddress()) return real;
@@ -46,9 +46,10 @@ static AddressPointer GetRealAddress(const AddressPointer& address) {
   return CreateInternetAddressFromText(loopback, real->GetPort());
 }
 
-// The resolver's alias joins the first label that was asked for with the domain that was found. For
-// a full name that is a name that was never looked up: a client with a domain of its own could give
-// any host any name in the host's domain.
+// The other names by which the filters may know the host. For a short name that is the resolver's
+// alias: the short name with the domain that was found. For a full name it is only that name
+// itself. There the alias would be a name that nobody has looked up, and a client with a domain of
+// its own could give any host any name in the host's domain.
 static std::vector<VString> GetAliases(VString asked, const HostnameResolution& found) {
   asked.TrimRight('.');
   if (asked.find('.') == VString::npos) return found.aliases;
@@ -89,11 +90,12 @@ void LocalForward::LookUpTarget() {
 // ---- What the filters say. ----
 
 // For each address of the target the first filter that matches decides. A filter with a name may
-// need a look-up, which begins this function again where it has stopped:
+// need a look-up, which then calls this function again. It goes on with the same filter.
 //
-//   allowed host or domain   the name of the address that the client has given
-//   denied host              its addresses, as the client may have called it otherwise
-//   denied domain            the names of each of the target's addresses, for the same reason
+//   the filter                  looks up
+//   allows a host or domain     the target's name, if the client has given an address
+//   denies a host               that host's addresses, as the client may have used another name
+//   denies a domain             the names of each of the target's addresses, for the same reason
 void LocalForward::AskFilters() {
   const std::span filters(session_->GetPortForwardFilterList().GetEntries());
   const auto isOpen = [](const Target& target) { return !target.isAllowed; };
@@ -127,7 +129,7 @@ bool LocalForward::Matches(const ConnectionFilterListEntry& filter, const Target
       return denied->IsEqual(target.address.Get());
     });
   }
-  // An address without a name may belong to what the filter denies by name.
+  // An address without a name may belong to the denied domain.
   return target.names->empty() || std::ranges::any_of(*target.names, isMeant);
 }
 
@@ -149,7 +151,8 @@ bool LocalForward::LookUpFor(const ConnectionFilterListEntry& filter) {
   return true;
 }
 
-// Finds the name of the address. It counts only if it leads back to the address.
+// Finds the name of the address that the client has given. A name counts only if it leads back to
+// the address.
 void LocalForward::LookUpName() {
   names_.emplace();
   const AddressPointer address = targets_.front().address;
@@ -172,7 +175,7 @@ void LocalForward::LookUpDeniedHost(const VString& name) {
                         const IReportMessageParams& status, const HostnameResolution& found) {
     auto& denied = self->deniedAddresses_.emplace();
     for (const AddressPointer& each : found.addresses) denied.push_back(UnmapIPv4(each));
-    // While its name server fails, the host may have any address.
+    // If the name server fails, the denied host may have any of the target's addresses.
     if (status.GetMessageId() != 0 && !HasNoName(status)) {
       for (const Target& target : self->targets_) denied.push_back(target.address);
     }

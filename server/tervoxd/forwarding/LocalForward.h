@@ -6,7 +6,7 @@
 #include "server/interfaces/IClientSession.h"
 #include "ssh/connection/TcpChannel.h"
 
-// What a client opens as a «direct-tcpip» channel.
+// The factory of the channel type «direct-tcpip».
 VUnknownPointer<IUnknown> CreateLocalForward(SSH2::ITransportSink* session, SSH2::IPacketPump& pump,
                                              SSH2::IChannelProcessor& channel);
 
@@ -22,7 +22,7 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   struct Target {
     AddressPointer address;
     std::optional<bool> isAllowed = {};              // once a filter has decided
-    std::optional<std::vector<VString>> names = {};  // as its name server has them, once looked up
+    std::optional<std::vector<VString>> names = {};  // from a reverse look-up, once it was made
   };
 
   void OnConnectRequest(SSH2::TcpChannel& channel) override;
@@ -44,9 +44,9 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   const SessionPointer session_;
   VUnknownPointer<SSH2::TcpChannel> channel_;  // until it is refused
 
-  std::deque<Target> targets_;                 // in the end, those that are left to be tried
-  std::optional<std::vector<VString>> names_;  // of the target, once they are known
-  size_t position_ = 0;                        // of the filter that is asked
-  std::optional<std::vector<AddressPointer>> deniedAddresses_;  // of the host that it denies
+  std::deque<Target> targets_;                 // the host's addresses that are still to be tried
+  std::optional<std::vector<VString>> names_;  // of the host, once they are known
+  size_t position_ = 0;                        // of the filter that is being asked
+  std::optional<std::vector<AddressPointer>> deniedAddresses_;  // of a host that the filter denies
   size_t refusedBy_ = 0;  // the first filter that has refused an address, from 1; 0 if none has
 };

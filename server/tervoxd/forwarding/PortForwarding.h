@@ -11,9 +11,9 @@ class IPortForwarder {
   virtual RemoteForwards& GetRemoteForwards() = 0;
 };
 
-// Lets clients forward ports, as far as access lists and filters go: «ssh -L», «-D», «-W» and «-R».
+// Lets clients forward ports, as far as access lists and filters allow: «ssh -L», «-D», «-W», «-R».
 // Every session is an IPortForwarder.
 void RegisterPortForwarding();
 
-// What "Port Forward Receive Window" and its neighbours say.
+// Applies "Port Forward Receive Window" and the other options for a forward's buffers.
 void ApplyForwardingSettings(SSH2::TcpChannel& channel);

@@ -11,12 +11,12 @@ class RemoteForward : public IListenSocketSink, public SSH2::ITcpChannelSink {};
 // One port on which the server listens for a client, on one address or more.
 class RemoteForward final : public VUnknown<Interface::RemoteForward> {
  public:
-  // The client knows the forward by the host that it has named, and expects that very text.
+  // `host` is the client's own text: it recognises the forward by that.
   RemoteForward(IClientSession& session, SSH2::IPacketPump& pump, const VString& host)
       : session_(SessionPointer::Retain(&session)), pump_(pump), host_(host) {}
 
-  // To be called within RunAsUser, as not every user may have every port. Port 0 stands for any
-  // that is free. False with the cause in the last error when no address can be had.
+  // Call this within RunAsUser: not every user may listen on every port. Port 0 stands for any free
+  // one. False, with the cause in the last error, if no address can be listened on.
   bool Listen(const std::vector<AddressPointer>& addresses, uint16_t port);
   void Close();
 

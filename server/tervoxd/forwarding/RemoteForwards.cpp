@@ -20,7 +20,7 @@ RemoteForwards::~RemoteForwards() {
   for (const auto& forward : forwards_) forward->Close();
 }
 
-// What both requests are about. The port may be none.
+// The address and port that both requests name.
 struct RemoteForwards::Place {
   VString host;
   uint32_t port = 0;
@@ -50,7 +50,7 @@ void RemoteForwards::Add(SSHPacket& request, bool wantReply) {
   Reply(wantReply, SSH2::SSH_MSG_REQUEST_SUCCESS, place.port == 0 ? forward->GetPort() : 0);
 }
 
-// The addresses to listen at for the host that a client names. Empty if that is no address.
+// The addresses to listen at for the host that a client names. Empty if the host isn't an address.
 static std::vector<AddressPointer> GetListenAddresses(const VString& host) {
   std::vector<const char*> texts = {host.c_str()};
   if (host.IsEmpty()) texts = {"::", "0.0.0.0"};
