@@ -103,7 +103,8 @@ void PublicKeyChannel::AnswerAdd(SSHPacket& request) {
   }
   const auto key = ReadKey(request);
   if (!key) return;
-  // A key would let its owner in for good where the account's password is public.
+  // Where users may not log in with keys, they may not add any. Otherwise a guest of an account
+  // with a public password could keep access for good.
   if (!IsMethodAllowed("publickey", *session_->GetConfig())) {
     return SendStatus(StatusCode::AccessDenied, VReportMessageParams(EACCES));
   }
@@ -157,7 +158,8 @@ void PublicKeyChannel::AnswerList(SSHPacket&) {
     return RefuseFolder(isDenied ? StatusCode::AccessDenied : StatusCode::GeneralFailure, path,
                         folder.GetLastError());
   }
-  constexpr size_t kLongestList = 4 << 20;  // it is kept until the client has read it
+  constexpr size_t kLongestList = 4
+                                  << 20;  // the list is kept in memory until the client has read it
   for (std::unique_ptr<SSH2::PublicKey> key; folder.Next(key);) {
     if (key) SendKey(*key);
     if (packets_->GetQueuedBytes() > kLongestList) {

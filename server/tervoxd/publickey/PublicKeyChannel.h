@@ -30,7 +30,7 @@ class PublicKeyChannel final : public SubsystemSink<SSH2::IPacketChannelSink> {
 
   struct Request {
     std::string_view name;
-    bool concernsKeys;  // the client must have told its version, and the user's files are touched
+    bool concernsKeys;  // answered as the user, and only after the client has told its version
     void (PublicKeyChannel::*answer)(SSHPacket& request);
   };
   static const Request kRequests[];
@@ -42,7 +42,7 @@ class PublicKeyChannel final : public SubsystemSink<SSH2::IPacketChannelSink> {
   VString GetPeerDescription() const override { return "publickey-subsystem"; }
   VString GetChannelType() const override { return "publickey"; }
 
-  // ---- Requests. What can't be read ends the channel. ----
+  // ---- Requests. One that can't be read ends the channel. ----
   void AnswerVersion(SSHPacket& request);
   void AnswerAdd(SSHPacket& request);
   void AnswerRemove(SSHPacket& request);
@@ -50,7 +50,7 @@ class PublicKeyChannel final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void AnswerListAttributes(SSHPacket& request);
   void AnswerAsUser(const Request& type, SSHPacket& request);
 
-  // Null when there is none, which is answered.
+  // Null if the key can't be used. The client has then been told.
   std::unique_ptr<SSH2::PublicKey> ReadKey(SSHPacket& request);
   static bool ReadAttributes(SSHPacket& request, SSH2::PublicKey& key);
   VUnicodeString GetKeyFolder() const;

@@ -53,7 +53,7 @@ SSH2::SSHPacketPointer ScpClient::CreateDataPacket(uint32_t* length) {
   return packet;
 }
 
-// ---- How it goes. ----
+// ---- Failures. ----
 
 void ScpClient::Fail(const VReportMessageParams& message) {
   Report(kScpFatal, message);
@@ -64,7 +64,7 @@ void ScpClient::Report(char kind, const VReportMessageParams& message) {
   SetFailed();
   LogForSession(session_, topic::kFiles, message);
   VString text = VUnicodeToUTF8(message.GetSingleLineText());
-  text.Replace('\n', ' ');  // of file names: the client would take what follows for a record
+  text.Replace('\n', ' ');  // in a file name: the client would take the rest for a record
   Send(kind + std::string("scp: ") + text.c_str() + "\n");
 }
 
@@ -95,7 +95,7 @@ void ScpClient::CloseIfDone() {
   status->PutUInt32(channel->GetRemoteChannel());
   status->PutString("exit-status");
   status->PutBoolean(false);
-  status->PutUInt32(hasFailed_ ? 1 : 0);  // 255 would be a broken connection to scripts
+  status->PutUInt32(hasFailed_ ? 1 : 0);  // scripts take 255 for a broken connection
   channel->SendPacket(status);
   channel->SendEof();
   channel->Close(/*detach=*/false, /*sendExitStatus=*/false);

@@ -16,24 +16,26 @@ class ScpClient {
   ScpClient(IClientSession& session, SSH2::IChannel& channel, SSH2::IPacketSender& sender);
 
   // ---- Input. ----
-  void WidenWindow(uint32_t size);  // to this size in all, before any input
+  void WidenWindow(uint32_t size);  // to `size` bytes in all; called before any input
   void Acknowledge(size_t size);    // gives consumed bytes back to the window
 
   // ---- Output. ----
   // What exceeds the client's window is queued until OnWindowAdjust.
   void Send(std::string_view text);
   void SendOk() { Send({"", 1}); }
-  // Nothing waits for the window, and the transport's queue is short. Check it before sending more.
+  // Whether nothing waits for the window, and the transport's queue is short. Check this before
+  // sending more.
   bool HasRoom() const { return waiting_.empty() && unsent_ < kMostUnsent; }
-  // IChannel::CreateDataPacket for file data; null also without HasRoom.
+  // As IChannel::CreateDataPacket, for file data. Null also if there is no room.
   SSH2::SSHPacketPointer CreateDataPacket(uint32_t* length);
   void SendPacket(const SSH2::SSHPacketPointer& packet) { channel_->SendPacket(packet); }
 
   void OnWindowAdjust();
   void OnPacketSent(uint64_t size) { unsent_ -= size; }
 
-  // ---- How it goes. ----
-  // Both go to the log, too, and make the exit status a failure. Nothing follows a fatal one.
+  // ---- Failures. ----
+  // Warn and Fail tell the client, log the message, and make the exit status a failure. Fail also
+  // ends the transfer.
   template <class... Inserts>
   void Warn(uint32_t message, const Inserts&... inserts) {
     Report(kScpWarning, MakeMessage(message, inserts...));

@@ -12,23 +12,24 @@ static bool IsBlank(wchar_t ch) {
   return ch == L' ' || ch == L'\t';
 }
 
-// Without a shell, «~» is only known as the folder where relative paths begin.
+// No shell expands «~» here. It stands for the folder where relative paths begin.
 static std::wstring ExpandHome(const std::wstring& word) {
   return word == L"~" || word.starts_with(L"~/") ? L"." + word.substr(1) : word;
 }
 
-// Whether it is a backslash that makes the next character an ordinary one, as shells have it.
+// Whether the text begins with a backslash that, as in a shell, makes the next character an
+// ordinary one. `quote` is the open quote, or 0.
 static bool IsEscape(std::wstring_view text, wchar_t quote) {
   if (text[0] != L'\\' || text.size() == 1 || quote == L'\'') return false;
   return quote == 0 || std::wstring_view(L"\"\\$`").find(text[1]) != text.npos;
 }
 
-// Characters in quotes or behind a backslash belong to the word, and mean nothing else. Those that
-// patterns give a meaning get a backslash for VMatchWildcard.
+// Takes the next word as a shell would: characters in quotes or behind a backslash are ordinary
+// ones. Where they would have a meaning in a pattern, they get a backslash for VMatchWildcard.
 static std::wstring TakeWord(std::wstring_view& text) {
   const bool isPlainTilde = text[0] == L'~';
   std::wstring word;
-  wchar_t quote = 0;  // that is open
+  wchar_t quote = 0;  // the open one
   for (; !text.empty() && (quote != 0 || !IsBlank(text[0])); text.remove_prefix(1)) {
     const wchar_t ch = text[0];
     if (quote != 0 ? ch == quote : ch == L'"' || ch == L'\'') {
@@ -53,7 +54,7 @@ static ScpPath MakePath(const std::wstring& word) {
   return {VUnicodeToUTF8(VRemoveWildcardEscapes(path)), isPattern ? name : VUnicodeString()};
 }
 
-// However many blanks are between them. Only quotes make an empty word.
+// Several blanks count as one. Only quotes make an empty word.
 static std::vector<std::wstring> SplitWords(std::wstring_view text) {
   std::vector<std::wstring> words;
   for (;;) {

@@ -13,21 +13,21 @@ using SSH2::SftpAttrib;
 
 // ---- Steps. ----
 
-// A client may send answers before they are due. They are kept, and given back to its window only
-// when they are used, so that it can't fill the memory with them.
+// A client may send answers before they are due. They are kept. The client's window opens again
+// only as they are used, so it can't fill the memory with them.
 void ScpDownload::Receive(Bytes data) {
   answers_.append(data.begin(), data.end());
   Continue();
 }
 
-// The answers that came before the end are still to be used.
+// Answers that the client has sent ahead still count.
 void ScpDownload::OnEof() {
   hasEof_ = true;
   Continue();
 }
 
-// The transport may call OnPacketSent, and so this, while a step below is sending. Then the loop
-// that runs that step goes on by itself: a second one would send in between.
+// While MakeStep is sending, the transport may call OnPacketSent, which calls this function again.
+// The loop that is running then goes on by itself: a second one would send in between.
 void ScpDownload::Continue() {
   if (std::exchange(isMakingSteps_, true)) return;
   while (!client_.IsEnding() && MakeStep()) {
@@ -100,11 +100,10 @@ void ScpDownload::Abandon() {
 
 // ---- What is sent. ----
 
-// Finds the next argument's matches once those of the last one are sent.
 void ScpDownload::ExpandNextPath() {
   const ScpPath& path = command_.paths[nextPath_++];
-  // Clients check the names that they are sent: one that matches only when case is ignored may end
-  // the transfer, so it must be all there is.
+  // Clients check the names that they are sent, and may end the transfer at a name whose case
+  // differs from the pattern. So such names are sent only if no name matches exactly.
   matches_ = FindMatches(files_, path, Case::Matters);
   if (matches_.empty()) matches_ = FindMatches(files_, path, Case::IsIgnored);
   if (matches_.empty()) matches_ = {path.text};
@@ -115,9 +114,9 @@ void ScpDownload::ChooseItem() {
   if (IsLastPath()) return client_.End();
   if (nextMatch_ == matches_.size()) ExpandNextPath();
   VString path = matches_[nextMatch_++];
-  path.TrimRight('/');  // also a file may be called «file/»
+  path.TrimRight('/');  // clients may write «file/» even for a file
   if (path.IsEmpty()) path = "/";
-  SftpAttrib attributes(6);
+  SftpAttrib attributes(kAttributeVersion);
   const Status found = file_calls::Stat(files_, path, attributes);
   if (!found) return client_.Warn(msg::ScpNotTransmitted, path, found);
   Offer(path, std::move(attributes));
@@ -172,7 +171,7 @@ void ScpDownload::Offer(const VString& path, SftpAttrib attributes) {
     if (files_.MakeAbsoluteClientPath(absolute)) VSplitPath(absolute, name);
   }
   item.announcement.name = std::string_view(PathToClient(name));
-  // A line feed would let the name say other things to the client.
+  // To the client, what follows a line feed in the name would be a record of its own.
   if (item.announcement.name.find('\n') != std::string::npos) {
     return client_.Warn(msg::ScpNameSkipped, path);
   }
@@ -198,7 +197,7 @@ Status ScpDownload::OpenDirectory(Item& item) {
   return status;
 }
 
-// Announces the size that the open file has: that in the directory's listing may be out of date.
+// Takes the size from the open file: the one in the directory's listing may be out of date.
 Status ScpDownload::Open(Item& item, SftpAttrib& attributes) {
   const Status opened = OpenFile(item.path, OpenRequest(), item.file);
   if (!opened) return opened;
@@ -235,7 +234,8 @@ bool ScpDownload::SendData() {
   return true;
 }
 
-// Fills the room, which is the packet's.
+// Reads the next part of the file into `room`, which lies in the packet. Where reading fails, zeros
+// fill it.
 void ScpDownload::Read(const SSH2::SSHPacketPointer& packet, std::span<uint8_t> room) {
   uint64_t offset = item_->sent;
   while (!room.empty() && item_->status) {

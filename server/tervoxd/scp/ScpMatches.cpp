@@ -22,7 +22,7 @@ std::vector<VString> FindMatches(VirtualFileSystem& files, const ScpPath& path, 
     if (!VMatchWildcard(path.pattern, name, letters == Case::Matters)) continue;
     matches.push_back(folder.IsEmpty() ? entry->name : VCombinePath(folder, entry->name));
   }
-  if (!reader.GetEndStatus()) matches.clear();  // it broke off: a part must not pass for all
+  if (!reader.GetEndStatus()) matches.clear();  // an incomplete listing must not pass for all
   std::ranges::sort(matches);                   // as a shell does
   return matches;
 }

@@ -4,9 +4,10 @@
 #include <string>
 #include <string_view>
 
-// The lines that both ends of scp announce things with. Names are the bytes that they have on disk.
+// The lines by which scp announces files and directories. Names are the bytes that they have on
+// disk.
 
-// «T1700000000 0 1700000000 0»: of the file or directory that comes next.
+// «T1700000000 0 1700000000 0»: the times of the file or directory that comes next.
 struct ScpTimes {
   int64_t modified = 0, accessed = 0;  // seconds since 1970
 };
@@ -23,6 +24,6 @@ struct ScpItem {
 bool ParseScpTimes(std::string_view line, ScpTimes& times);
 bool ParseScpItem(std::string_view line, ScpItem& item);
 
-// With the line feed.
+// The text ends with a line feed.
 std::string FormatScpTimes(const ScpTimes& times);
 std::string FormatScpItem(char type, const ScpItem& item);

@@ -18,10 +18,12 @@ class ScpTransfer {
   virtual void Abandon() = 0;
 
  protected:
+  static constexpr uint32_t kAttributeVersion = 6;  // the SFTP version with all attributes
+
   ScpTransfer(ScpClient& client, VirtualFileSystem& files) : client_(client), files_(files) {}
 
-  // Takes what belongs to the line from the beginning of `data`. True once `line_` holds it all,
-  // without its line feed.
+  // Moves the beginning of `data` to `line_`, up to a line feed. True once `line_` holds the whole
+  // line, without the line feed.
   bool TakeLine(Bytes& data);
   void RefuseLine(std::string_view line);
 
@@ -29,7 +31,7 @@ class ScpTransfer {
   enum class Answer { Incomplete, Success, Refusal };
   Answer TakeAnswer(Bytes& data, const VString& path);
 
-  // A failure has run the triggers for it.
+  // If it fails, it has fired the trigger for a failed upload or download.
   Status OpenFile(const VString& path, const OpenRequest& request,
                   VUnknownPointer<IFileHandle>& file);
 

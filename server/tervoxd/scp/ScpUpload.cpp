@@ -16,7 +16,7 @@ ScpUpload::ScpUpload(ScpClient& client, VirtualFileSystem& files, const ScpComma
     : ScpTransfer(client, files), command_(command), target_(command.paths[0].text) {}
 
 void ScpUpload::Start() {
-  SftpAttrib attributes(6);
+  SftpAttrib attributes(kAttributeVersion);
   isDirectory_ = file_calls::Stat(files_, target_, attributes);
   if (!isDirectory_) {
     const std::vector<VString> matches = FindMatches(files_, command_.paths[0], Case::Matters);
@@ -76,7 +76,7 @@ void ScpUpload::TakeRecord(const std::string& record) {
 }
 
 void ScpUpload::Abandon() {
-  // Some clients don't say how they have fared with the last file.
+  // Some clients leave without the status byte that ends the last file.
   const bool isDone = line_.empty() && (!file_ || file_->received == file_->size);
   if (!isDone || !directories_.empty()) client_.SetFailed();
   if (!file_) return;
@@ -100,7 +100,7 @@ void ScpUpload::BeginFile(const ScpItem& item) {
   const VString path = GetPath(item);
   // Some servers behind a remote root refuse a client that asks to read, too.
   OpenRequest request{open_flag::kCreateTruncate | open_flag::kBlockWrite, file_access::kWriteData};
-  request.attributes.SetPermissions(item.mode & 0777);  // from the start, as it may hold a secret
+  request.attributes.SetPermissions(item.mode & 0777);  // at once, as the file may hold a secret
   request.keepsContent = true;
   VUnknownPointer<IFileHandle> handle;
   const Status status = OpenFile(path, request, handle);
@@ -118,14 +118,14 @@ void ScpUpload::Write(Bytes& data) {
   data = data.subspan(size);
 }
 
-// After the data the client sends its status, and the server answers with its own. A status that
-// tells of a failure has been answered by TakeAnswer.
+// After the data the client sends its status, and the server answers with its own. If the client's
+// tells of a failure, TakeAnswer has answered already.
 void ScpUpload::FinishFile(Answer answer) {
   File file = *std::exchange(file_, {});
   if (file.status && answer == Answer::Success) file.status = file.handle->CutOffRest();
   Status preserved;
   if (command_.preserves) {  // else a file that was there keeps its mode
-    SftpAttrib attributes(6);
+    SftpAttrib attributes(kAttributeVersion);
     attributes.SetPermissions(file.mode);
     PutTimes(attributes, file.times);
     preserved = file_calls::SetStat(*file.handle, attributes);
@@ -151,8 +151,8 @@ void ScpUpload::PutTimes(SftpAttrib& attributes, const std::optional<ScpTimes>& 
 void ScpUpload::BeginDirectory(const ScpItem& item) {
   Directory directory{GetPath(item), std::exchange(times_, {}), {}};
 
-  // Until it has its files, its owner must be able to write to it.
-  SftpAttrib attributes(6);
+  // The user must be able to write to the directory until its files are there.
+  SftpAttrib attributes(kAttributeVersion);
   attributes.SetPermissions(item.mode | S_IRWXU);
   const Status created = file_calls::CreateDirectory(files_, directory.path, attributes);
   const bool exists = created || (file_calls::Stat(files_, directory.path, attributes) &&
@@ -170,7 +170,7 @@ void ScpUpload::EndDirectory() {
   if (directories_.empty()) return client_.End();
   const Directory directory = std::move(directories_.back());
   directories_.pop_back();
-  SftpAttrib attributes(6);
+  SftpAttrib attributes(kAttributeVersion);
   if (directory.mode) attributes.SetPermissions(*directory.mode);
   PutTimes(attributes, directory.times);
   if (attributes.flags != 0) {

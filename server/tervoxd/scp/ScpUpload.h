@@ -41,8 +41,8 @@ class ScpUpload final : public ScpTransfer {
 
   const ScpCommandLine command_;
   VString target_;
-  Status isDirectory_;                  // the target; or why it isn't one
-  std::optional<ScpTimes> times_;       // of what comes next
+  Status isDirectory_;                  // whether the target is a directory, or why it isn't
+  std::optional<ScpTimes> times_;       // of the next file or directory
   std::vector<Directory> directories_;  // that are being received, from the target downwards
   std::optional<File> file_;
 };

@@ -56,7 +56,7 @@ const std::vector<SftpSubsystem::ExtensionType> SftpSubsystem::kExtensions = {
     {"limits@openssh.com", &SftpSubsystem::AnswerLimits},
     {"hardlink@openssh.com", &SftpSubsystem::AnswerHardLink},
     {"fsync@openssh.com", &SftpSubsystem::AnswerSync},
-    {"users-groups-by-id@openssh.com", &SftpSubsystem::AnswerNames},
+    {"users-groups-by-id@openssh.com", &SftpSubsystem::AnswerAccountNames},
 };
 
 // ---- The beginning. ----
@@ -84,8 +84,8 @@ SftpSubsystem::SftpSubsystem(IClientSession& session, IPacketPump& pump, IChanne
       user_(session.GetUser()),
       packets_(MakeObject<PacketChannel>(pump, channel, /*closesWithExitStatus=*/true)),
       files_(MakeObject<VirtualFileSystem>(session, VirtualFileSystem::Protocol::Sftp)),
-      knowsNewVersions_(pump.CanDoSftpVersion4()),
-      takesPlainVersions_(pump.Has(SSH2::Capability::PlainSftpVersions)),
+      knowsVersion4_(pump.CanDoSftpVersion4()),
+      wantsVersionsAsPlainString_(pump.Has(SSH2::Capability::PlainSftpVersions)),
       sendsLinkFirst_(pump.Has(SSH2::Capability::SymlinkInDraftOrder)) {
   constexpr size_t kWriteHeaderSize = 29;  // up to the data, with a handle of ours
   packets_->EnableStreaming(kWriteHeaderSize);
@@ -96,7 +96,7 @@ SftpSubsystem::SftpSubsystem(IClientSession& session, IPacketPump& pump, IChanne
 // ---- The end. ----
 
 SftpSubsystem::~SftpSubsystem() {
-  CloseHandles(/*suppressesTriggers=*/true);  // of answers that came after the end
+  CloseHandles(/*suppressesTriggers=*/true);  // files whose opening ended after OnClose
 }
 
 void SftpSubsystem::OnExtendedData(uint32_t, SSHPacket::Bytes, SSHPacket&) {
@@ -116,7 +116,7 @@ void SftpSubsystem::CloseHandles(bool suppressesTriggers) {
   for (const HandlePointer& handle : std::exchange(handles_, {})) {
     if (!handle) continue;
     if (suppressesTriggers) handle->SuppressTriggers();
-    (void)handle->Close(msg::SftpHandleClosedAbnormally);  // the file's record tells
+    (void)handle->Close(msg::SftpHandleClosedAbnormally);  // which logs a failure
   }
 }
 
@@ -231,11 +231,11 @@ SSHPacketPointer SftpSubsystem::BeginReply(SSHPacketPointer reply, uint8_t numbe
 
 void SftpSubsystem::SendStatus(uint32_t id, const Status& status) {
   const uint32_t code = GetSftpStatusCode(status.GetId(), requestVersion_);
-  // Some clients know a missing file, or the missing folder of a new one, only by this very text.
+  // Some clients recognise a missing file, or the missing folder of a new one, only by this text.
   static const VReportMessageParams missing(msg::SftpNoSuchFile);
   if (code == SSH_FX_NO_SUCH_FILE) return SendStatus(id, code, missing);
   if (!status) return SendStatus(id, code, status.GetReport());
-  // An upload gets one for each write, so the text is made only once.
+  // Each write of an upload gets this answer, so its text is made only once.
   static const VReportMessageParams success(msg::SftpSuccess);
   SendStatus(id, code, success);
 }
@@ -268,7 +268,7 @@ void SftpSubsystem::SendUnknownPrincipals(uint32_t id, const Status& status,
 }
 
 void SftpSubsystem::PutAttributes(SSHPacket& reply, const SftpAttrib& attributes) {
-  // Where a file's size on disk is told, lftp misreads all that follows.
+  // The size on disk is left out, as lftp misreads all that follows it.
   attributes.Encode(reply, ~sftp_attr::kAllocationSize);
 }
 

@@ -18,8 +18,9 @@ void RegisterSftpSubsystem();
 //
 // One request is in progress at a time: the channel's input is paused until its answer is sent. So
 // answers keep the order of their requests, and what a client asks ahead waits in its window. Two
-// may be answered after later requests: a write to another server, which has to confirm it, and a
-// new folder whose parent is still missing.
+// requests may be answered after later ones: a write to another server, which has to confirm it,
+// and MKDIR, which waits briefly for a parent that the client may be creating on another
+// connection.
 class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
  public:
   SftpSubsystem(IClientSession& session, SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel);
@@ -44,17 +45,17 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   static const RequestType kRequests[];
   static const std::vector<ExtensionType> kExtensions;
 
-  // What is announced, and what clients may rely on.
+  // What the server announces to clients.
   static constexpr uint32_t kSupportedAttributes =
       SSH2::sftp_attr::kSize | SSH2::sftp_attr::kPermissions | SSH2::sftp_attr::kAccessTime |
       SSH2::sftp_attr::kModifyTime | SSH2::sftp_attr::kOwnerGroup | SSH2::sftp_attr::kExtended;
-  // Times may come with nanoseconds, which are dropped.
+  // Clients may also send nanoseconds, which are dropped.
   static constexpr uint32_t kAcceptedAttributes =
       kSupportedAttributes | SSH2::sftp_attr::kSubsecondTimes;
   static constexpr uint32_t kSupportedOpenFlags = open_flag::kDispositionMask | open_flag::kAppend |
                                                   open_flag::kAppendAtomic | open_flag::kTextMode;
-  // Of data, in one request. Some clients ask for more than is offered, and take a short answer for
-  // the file's end.
+  // How much data the server announces for one request, and how much it sends at most. Some clients
+  // ask for more than is announced, and take a short answer for the file's end.
   static constexpr uint32_t kOfferedLength = 128 * 1024, kLongestRead = 255 * 1024;
   static constexpr size_t kDataHeadSize = 13;  // of a DATA reply: length, type, id and data length
   // The lowest "Log Topic Debug Level" that shows requests.
@@ -83,7 +84,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void SetUpRoots();
   void SendVersion();
   void PutExtensions(SSHPacket& version) const;
-  SSHPacket ListCapabilities(bool isSecondForm) const;
+  SSHPacket ListCapabilities(bool isSupported2) const;
   void AnswerVersionSelect(uint32_t id, SSHPacket& request);
   void AnswerVendorId(uint32_t id, SSHPacket& request);
   void LogVendor(SSHPacket& fields) const;
@@ -101,7 +102,8 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   Status ReadOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open);
   Status ReadOldOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open);
   void AddHandle(uint32_t id, HandlePointer handle);
-  // Reads a handle from the request. For an unknown one or another kind: replies and returns null.
+  // Reads a handle from the request. If it is unknown or of another kind, refuses the request and
+  // returns null.
   template <class Kind>
   VUnknownPointer<Kind> ReadHandle(uint32_t id, SSHPacket& request);
   void SendEntries(uint32_t id, const Status& status, const std::vector<DirectoryEntry>& entries);
@@ -119,13 +121,13 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void AnswerSymlink(uint32_t id, SSHPacket& request);
   void AnswerLink(uint32_t id, SSHPacket& request);
   void AnswerHardLink(uint32_t id, SSHPacket& request);
-  void AnswerNames(uint32_t id, SSHPacket& request);
+  void AnswerAccountNames(uint32_t id, SSHPacket& request);
   void AnswerSync(uint32_t id, SSHPacket& request);
   void AnswerRealpath(uint32_t id, SSHPacket& request);
   uint32_t ReadWantedAttributes(SSHPacket& request) const;
   AttribCompletion MakeStatAnswer(uint32_t id, const VString& path);
   StatusCompletion MakeChangeAnswer(uint32_t id, const VString& path, const SftpAttrib& attributes);
-  void Rename(uint32_t id, SSHPacket& request, uint32_t flags, const char* marker);
+  void Rename(uint32_t id, SSHPacket& request, uint32_t flags, const char* logSuffix);
   void CreateLink(uint32_t id, const VString& link, const VString& target, bool symbolic);
 
   // ---- Extensions. ----
@@ -206,15 +208,16 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   const UserPointer user_;
   const VUnknownPointer<SSH2::PacketChannel> packets_;
   const VUnknownPointer<VirtualFileSystem> files_;
-  // What the client's program can do, and does otherwise than others.
-  const bool knowsNewVersions_;
-  const bool takesPlainVersions_;
+  // Peculiarities of the client's software.
+  const bool knowsVersion4_;
+  const bool wantsVersionsAsPlainString_;
   const bool sendsLinkFirst_;  // in SYMLINK
 
-  int turns_ = 0;
+  int turns_ = 0;  // how many copies of Turn there are
   bool isInitialized_ = false;
-  uint32_t version_ = 0;         // the wire format
-  uint32_t requestVersion_ = 0;  // requests and status codes; 6 with "partial-v6"
+  // Normally equal. A client that selects "partial-v6" gets the requests and status codes of
+  // version 6, in the format of the version that was in use.
+  uint32_t version_ = 0, requestVersion_ = 0;
   bool maySelectVersion_ = true;
 
   std::vector<HandlePointer> handles_;  // a client's handle is the index; free slots are null

@@ -1,4 +1,4 @@
-// Requests beyond the drafts' own: volumes, homes, copies and temporary folders.
+// Extensions of the protocol: volumes, homes, copies and temporary folders.
 
 #include <cerrno>
 
@@ -47,10 +47,10 @@ void SftpSubsystem::AnswerStatvfs(uint32_t id, SSHPacket& request) {
   });
 }
 
-// Unless it is told, OpenSSH's client asks for 32 KiB at a time, and then can't keep up with us.
+// Without these limits OpenSSH's client asks for 32 KiB at a time, which makes it slower.
 void SftpSubsystem::AnswerLimits(uint32_t id, SSHPacket&) {
   constexpr uint64_t kUsualRead = 32 * 1024, kReadsAhead = 64, kRoomForHead = 1024;
-  // All that it asks ahead must fit into the send queue.
+  // All answers that the client asks for ahead must fit into the send queue.
   const uint64_t fitting = GetServerConfig()->SFTPSendQueueByteLimit / kReadsAhead;
   const SSHPacketPointer reply = MakeReply(SSH_FXP_EXTENDED_REPLY, id);
   reply->PutUInt64(kOfferedLength + kRoomForHead);  // a packet
@@ -60,8 +60,9 @@ void SftpSubsystem::AnswerLimits(uint32_t id, SSHPacket&) {
   Send(reply);
 }
 
-// OpenSSH's client then writes the lines of `ls -l` itself, in the form that scripts know.
-void SftpSubsystem::AnswerNames(uint32_t id, SSHPacket& request) {
+// With the names of users and groups, OpenSSH's client writes the lines of `ls -l` itself, in the
+// form that scripts know.
+void SftpSubsystem::AnswerAccountNames(uint32_t id, SSHPacket& request) {
   const SSHPacketPointer reply = MakeReply(SSH_FXP_EXTENDED_REPLY, id);
   for (const bool isGroup : {false, true}) {
     SSHPacket ids, names;
@@ -124,7 +125,7 @@ void SftpSubsystem::AnswerHomeDirectory(uint32_t id, SSHPacket& request) {
   SendNameOfDirectory(id, path, SftpAttrib(version_));
 }
 
-// With the directory's attributes, or `fallback` if they can't be found out.
+// Sends the path with the directory's attributes, or with `fallback` if they can't be found out.
 void SftpSubsystem::SendNameOfDirectory(uint32_t id, const VString& path,
                                         const SftpAttrib& fallback) {
   files_->Stat(path, sftp_attr::kAccessTime | sftp_attr::kModifyTime,
@@ -142,7 +143,7 @@ void SftpSubsystem::AnswerCopyFile(uint32_t id, SSHPacket& request) {
   ReadPath(request, to);
   request.GetBoolean(&overwrites);
   SftpAttrib attributes(version_);
-  // The draft ends here; some clients say which attributes the copy is to have.
+  // The draft has no further fields, but some clients send attributes for the copy.
   if (request.GetRemaining() > 0 && !ReadAttributes(id, request, attributes)) return;
   if (attributes.flags != 0 && IsDenied(id, sftp_command::kSetStat, to)) return;
   files_->CopyFile(from, to, overwrites, std::move(attributes),

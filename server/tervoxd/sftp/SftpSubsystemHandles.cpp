@@ -95,11 +95,12 @@ void SftpSubsystem::AnswerOpen(uint32_t id, SSHPacket& request) {
                      });
 }
 
-// Of versions 3 and 4. A failure is answered.
+// Serves versions 3 and 4. After a failure it has sent the reply.
 Status SftpSubsystem::ReadOldOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open) {
   uint32_t flags;
   request.GetUInt32(&flags);
-  // Before the attributes: if they can't be read, the flags tell which kind of transfer has failed.
+  // The flags come first: if the attributes can't be read, they tell whether an upload or a
+  // download has failed.
   const Status translated = TranslateOpenFlags(flags, *session_->GetConfig(), open);
   if (const Status read = ReadAttributes(id, request, open.attributes); !read) return read;
   if (!translated) SendBadMessage(id);
@@ -129,7 +130,7 @@ void SftpSubsystem::AnswerOpenDirectory(uint32_t id, SSHPacket& request) {
   VString path;
   ReadPath(request, path);
   Trace(msg::OpenDirectoryRequested, path);
-  // A boolean and two numbers more ask to hear of changes instead of a listing.
+  // With three more fields, the client asks to be told of changes instead of getting a listing.
   constexpr size_t kWatchSize = 9;
   std::optional<WatchRequest> watch;
   if (request.GetRemaining() >= kWatchSize) {
@@ -162,7 +163,7 @@ void SftpSubsystem::AnswerRead(uint32_t id, SSHPacket& request) {
     return SendStatus(id, full);
   }
 
-  // The file's bytes go right where they are sent from.
+  // The file is read right into the reply.
   const SSHPacketPointer reply =
       BeginReply(dataReplies_.Take(kDataHeadSize + length), SSH_FXP_DATA, id);
   reply->PutUInt32(0);
@@ -177,7 +178,8 @@ void SftpSubsystem::AnswerRead(uint32_t id, SSHPacket& request) {
                }
                reply->PutUInt32At(kDataHeadSize - sizeof length, static_cast<uint32_t>(*count));
                reply->Truncate(kDataHeadSize + *count);
-               // Unsent replies are counted by their length: none may keep much more room.
+               // The send queue counts the length of replies, so a short one gets a buffer of its
+               // size.
                Send(*count < length / 4 ? MakeObject<SSHPacket>(*reply) : reply);
              });
 }
@@ -195,7 +197,7 @@ void SftpSubsystem::OnStreamHeader(SSHPacket& header) {
   header.GetUInt32(&id);
   Trace(msg::WriteRequested);
   auto file = ReadHandle<IFileHandle>(id, header);
-  if (!file) return;  // what follows is passed over
+  if (!file) return;  // OnStreamData then drops the data
   uint64_t offset;
   uint32_t length;
   header.GetUInt64(&offset);
@@ -224,7 +226,7 @@ void SftpSubsystem::OnStreamEnd() {
   write.file->Confirm(
       [write, self = VUnknownPointer<SftpSubsystem>::Retain(this)](const Status& confirmed) {
         const Status& status = write.status ? confirmed : write.status;
-        // If the client has left, what the file's close records is enough.
+        // If the client has left, the log record of the file's close is enough.
         if (!status && status.GetId() != ECANCELED) {
           self->Log(msg::SftpNotWritten, write.length, write.file->GetRealPath(), status);
         }
@@ -238,7 +240,7 @@ void SftpSubsystem::AnswerWrite(uint32_t id, SSHPacket& request) {
   if (ReadHandle<IFileHandle>(id, request)) SendBadMessage(id);
 }
 
-// Where this isn't offered, sshfs tells programs that their data is on the disk.
+// Without this extension, sshfs tells programs that their data is on the disk though it may not be.
 void SftpSubsystem::AnswerSync(uint32_t id, SSHPacket& request) {
   const auto file = ReadHandle<IFileHandle>(id, request);
   if (!file) return;
@@ -261,7 +263,7 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
   if (IsDenied(id, sftp_command::kFSetStat, path)) return;
   SftpAttrib attributes(version_);
   Status status = ReadAttributes(id, request, attributes);
-  // Numbers are how version 3 names owner and group.
+  // Version 3 names owner and group by their numbers.
   const uint32_t supported = kAcceptedAttributes | (version_ <= 3 ? sftp_attr::kUidGid : 0u);
   if (status && attributes.flags & ~supported) {
     status = Status(msg::SftpNotSupported);
@@ -269,7 +271,7 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
   }
   if (!status) return Log(msg::SftpNotChanged, path, status);
   SftpAttrib logged = attributes;
-  // Many uploads set the size at their end, and the close tells of them.
+  // Many uploads set the size at their end. The log record of the close has it anyway.
   if (file->HasBeenWritten()) logged.DropSize();
   file->SetStat(attributes, MakeChangeAnswer(id, path, logged));
 }
@@ -277,7 +279,7 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
 // ---- Directories and text. ----
 
 void SftpSubsystem::AnswerReadDirectory(uint32_t id, SSHPacket& request) {
-  constexpr size_t kMostEntries = 100;  // most clients wait for each answer before they ask on
+  constexpr size_t kMostEntries = 100;  // most clients wait for an answer before they ask again
   const auto directory = ReadHandle<IDirectoryHandle>(id, request);
   if (!directory) return;
   directory->GetNextEntries(

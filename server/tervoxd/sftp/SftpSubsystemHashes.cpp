@@ -38,7 +38,7 @@ void SftpSubsystem::AnswerCheckFileName(uint32_t id, SSHPacket& request) {
   SendHashes(id, *file, wanted);
 }
 
-// The client's first choice among those that the server offers; empty when there is none.
+// The first algorithm of the client's list that the server offers, too; empty if there is none.
 static VString ChooseAlgorithm(const VString& wanted, const VString& offered) {
   VArray<VString> wantedNames, offeredNames;
   VSplitString(wanted.c_str(), wantedNames, ',');

@@ -16,7 +16,7 @@ using namespace SSH2;
 
 // ---- Attributes. ----
 
-// Up to version 3 a client can't choose.
+// Up to version 3, requests don't name the attributes that the client wants.
 uint32_t SftpSubsystem::ReadWantedAttributes(SSHPacket& request) const {
   uint32_t attributes = sftp_attr::kSize | sftp_attr::kAccessTime | sftp_attr::kModifyTime;
   if (version_ > 3) request.GetUInt32(&attributes);
@@ -69,7 +69,7 @@ void SftpSubsystem::LogChanges(const SftpAttrib& attributes, const VString& path
   if (attributes.Has(sftp_attr::kOwnerGroup)) {
     owner = attributes.owner, group = attributes.group;
   } else if (attributes.Has(sftp_attr::kUidGid)) {
-    // Clients send both numbers, and only root can change the first.
+    // Clients always send owner and group together, but only root can change the owner.
     if (user_->GetUid() == 0) owner = SftpLocalName(SftpNameFromId(attributes.uid, false));
     group = SftpLocalName(SftpNameFromId(attributes.gid, true));
   }
@@ -151,25 +151,24 @@ void SftpSubsystem::AnswerPosixRename(uint32_t id, SSHPacket& request) {
   Rename(id, request, rename_flag::kOverwrite | rename_flag::kAtomic, "(posix-rename@openssh.com)");
 }
 
-// `marker` ends what is logged.
-void SftpSubsystem::Rename(uint32_t id, SSHPacket& request, uint32_t flags, const char* marker) {
+void SftpSubsystem::Rename(uint32_t id, SSHPacket& request, uint32_t flags, const char* logSuffix) {
   VString from, to;
   ReadPath(request, from);
   ReadPath(request, to);
   // The extension has no flags of its own, but some clients send them.
   const bool isExtension = flags != 0;
   if (version_ >= 5 && (!isExtension || request.GetRemaining() > 0)) request.GetUInt32(&flags);
-  Trace(msg::RenameRequested, from, to, marker);
+  Trace(msg::RenameRequested, from, to, logSuffix);
   if (IsDenied(id, sftp_command::kRename, from)) return;
   files_->Rename(from, to, flags, [=, this, turn = Turn(*this)](const Status& status) {
-    if (!status) Log(msg::SftpNotRenamed, from, to, status, marker);
+    if (!status) Log(msg::SftpNotRenamed, from, to, status, logSuffix);
     SendStatus(id, status);
   });
 }
 
 // ---- Links. ----
 
-// For a name that wasn't looked up.
+// The attributes of a file that wasn't looked up.
 static SftpAttrib MakeUnknownAttributes(uint32_t version) {
   SftpAttrib attributes(version);
   attributes.type = SftpFileType::Unknown;
@@ -202,7 +201,7 @@ void SftpSubsystem::AnswerLink(uint32_t id, SSHPacket& request) {
   CreateLink(id, link, target, symbolic);
 }
 
-// How clients of version 3 make what LINK makes, mounts among them.
+// Clients of version 3, such as sshfs, have no LINK and create hard links with this extension.
 void SftpSubsystem::AnswerHardLink(uint32_t id, SSHPacket& request) {
   VString link, target;
   ReadPath(request, target);
@@ -221,7 +220,7 @@ void SftpSubsystem::CreateLink(uint32_t id, const VString& link, const VString& 
 
 // ---- Where a path leads. ----
 
-// The path may come in parts, each of which goes on from where the one before has led.
+// The path may come in several parts. Each is relative to where the one before it has led.
 void SftpSubsystem::AnswerRealpath(uint32_t id, SSHPacket& request) {
   enum Check : uint8_t { kNone = 1, kIfItExists = 2, kAlways = 3 };
   uint8_t check = version_ <= 5 ? kIfItExists : kNone;

@@ -42,9 +42,10 @@ void SftpSubsystem::AnswerInit(SSHPacket& init) {
 
 bool SftpSubsystem::ChooseVersion(uint32_t offered) {
   const uint32_t forced = session_->GetConfig()->ForceSftpVersion;
-  // OpenSSH's client knows only the oldest version. A program that asks for a newer one uses `ssh`
-  // for its connection, and without a locale it gets names of question marks in newer versions.
-  SetVersion(std::min(offered, knowsNewVersions_ ? kNewestVersion : kOldestVersion));
+  // OpenSSH's own client knows only version 3. If it seems to know a newer one, a program is using
+  // `ssh` for its connection. That gets version 3, too: in newer ones, a program without a locale
+  // sees question marks in names.
+  SetVersion(std::min(offered, knowsVersion4_ ? kNewestVersion : kOldestVersion));
   if (forced == 0) return true;
   if (offered < forced) {
     VReportMessageParams refusal(msg::SftpVersionForced);
@@ -71,7 +72,7 @@ void SftpSubsystem::SetUpRoots() {
     return Close();
   }
   Log(msg::SftpSendingVersion, version_);
-  if (files_->IsReady()) return SendVersion();  // the client begins anew
+  if (files_->IsReady()) return SendVersion();  // the client has sent INIT again
   files_->SetupConfiguredRoots([this, turn = Turn(*this)](const Status&, const Status& forClient) {
     if (forClient) return SendVersion();
     const VString text = VUnicodeToUTF8(forClient.GetReport().GetSingleLineText());
@@ -118,8 +119,8 @@ void SftpSubsystem::PutExtensions(SSHPacket& version) const {
   put("default-fs-attribs@" VENDOR_DOMAIN, fileSystem.GetView());
 
   put("posix-rename@openssh.com", "1");
-  put("supported", ListCapabilities(/*isSecondForm=*/false).GetView());
-  put("supported2", ListCapabilities(/*isSecondForm=*/true).GetView());
+  put("supported", ListCapabilities(/*isSupported2=*/false).GetView());
+  put("supported2", ListCapabilities(/*isSupported2=*/true).GetView());
 
   SSHPacket vendor;
   vendor.PutString("Marvoss Software, Inc.");
@@ -130,32 +131,32 @@ void SftpSubsystem::PutExtensions(SSHPacket& version) const {
   vendor.PutUInt32(kProductVersion.build);
   put("vendor-id", vendor.GetView());
 
-  if (maySelectVersion_ && takesPlainVersions_) put("versions", kVersions);
-  if (maySelectVersion_ && !takesPlainVersions_) putAsString("versions", kVersions);
+  if (maySelectVersion_ && wantsVersionsAsPlainString_) put("versions", kVersions);
+  if (maySelectVersion_ && !wantsVersionsAsPlainString_) putAsString("versions", kVersions);
   put("statvfs@openssh.com", "2");
   put("limits@openssh.com", "1");
   put("hardlink@openssh.com", "1");
   put("fsync@openssh.com", "1");
-  // The numbers of accounts on another server mean others here.
+  // The account numbers of another server stand for other accounts here.
   const bool areAllLocal = std::ranges::all_of(files_->GetRoots(), &VirtualDirectory::isLocal);
   if (areAllLocal) put("users-groups-by-id@openssh.com", "1");
 }
 
-SSHPacket SftpSubsystem::ListCapabilities(bool isSecondForm) const {
+SSHPacket SftpSubsystem::ListCapabilities(bool isSupported2) const {
   SSHPacket list;
   list.PutUInt32(kSupportedAttributes);
   list.PutUInt32(0);  // attribute bits
   list.PutUInt32(kSupportedOpenFlags);
-  list.PutUInt32(isSecondForm ? 0 : uint32_t{file_access::kAll});
+  list.PutUInt32(isSupported2 ? 0 : uint32_t{file_access::kAll});
   list.PutUInt32(kOfferedLength);
-  if (isSecondForm) {
+  if (isSupported2) {
     list.PutUInt16(0);  // ways to block others from an open file
     list.PutUInt16(0);  // and to lock parts of it
     list.PutUInt32(0);  // extensions of attributes
     list.PutUInt32(static_cast<uint32_t>(kExtensions.size()) + 1);
   }
   for (const ExtensionType& extension : kExtensions) list.PutString(extension.name);
-  list.PutString("check-file");  // as the drafts call both of its requests
+  list.PutString("check-file");  // the drafts' name for both check-file requests
   return list;
 }
 
