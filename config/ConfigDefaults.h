@@ -5,7 +5,7 @@
 // Defaults that are long, or that depend on this machine or on the SSH library.
 namespace defaults {
 
-VStringArray AnyAddress();  // with the one of IPv6 where the machine has it
+VStringArray AnyAddress();  // 0.0.0.0, and :: if the machine has IPv6
 
 VUnicodeString KeyExchangeMethods();
 VUnicodeString Ciphers();

@@ -2,8 +2,8 @@
 
 #include "config/KovelConfig.h"
 
-// Whether the options that concern accounts and passwords are read from the key store and written
-// to it. They are, until this says otherwise.
+// Sets whether the options that concern accounts and passwords are read from the key store and
+// written to it. At first they are.
 // No program uses this yet, only its tests.
 inline void EnableStoredCredentials(KovelConfig& config, bool enabled) {
   config.FTPSExplicitListenAddressesV2.EnableStoredCredentials(enabled);

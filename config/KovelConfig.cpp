@@ -19,7 +19,8 @@ bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   const bool isRead = store ? LoadKey(*store->OpenSubKey(L"Server"), error)
                             : ReadFile(ConfigText::Read(path), error);
   if (!isRead) return false;
-  // Only here: a sub-configuration must not enable a database that the daemon has refused.
+  // Complete doesn't do this: a sub-configuration must not enable a database that the daemon has
+  // refused.
   UserDatabaseFile.EnableDatabase(EnableUserDatabase);
   if (!Complete(error) || !ResolveAccessLists(AccessControlList::Scope::All, error)) return false;
   WarnOfSharedAccount();
@@ -48,7 +49,7 @@ bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
   return ReadKey(key, error);
 }
 
-// Sets what follows from the options; again after each sub-configuration.
+// Sets what follows from the options. Called again after each sub-configuration.
 bool KovelConfig::Complete(IReportMessageParams& error) {
   if (!CheckHome(error)) return false;
   WarnOfMistakes();
@@ -59,7 +60,7 @@ bool KovelConfig::Complete(IReportMessageParams& error) {
 }
 
 bool KovelConfig::IsGiven(const VProfileData& item) {
-  return !item.IsDirty();
+  return !item.MustBeWritten();
 }
 
 void KovelConfig::FillInFromOlderOptions() {
@@ -67,7 +68,7 @@ void KovelConfig::FillInFromOlderOptions() {
   if (!IsGiven(HostKeyFilenames) && !HostKeyFilename->IsEmpty()) {
     HostKeyFilenames.SetValue({HostKeyFilename->c_str()});
   }
-  // An empty one would refuse every client.
+  // An empty table would refuse every client.
   if (!IsGiven(ConnectionFilterTableV2) && !ConnectionFilterTable->IsEmpty()) {
     ConnectionFilterTableV2.SetValue(ConnectionFilterTable);
   }
@@ -78,7 +79,7 @@ void KovelConfig::FillInFromOlderOptions() {
     if (!IsGiven(SSH2IdleTimeout)) SSH2IdleTimeout.SetValue(IdleTimeout);
     if (!IsGiven(FTPSIdleTimeout)) FTPSIdleTimeout.SetValue(IdleTimeout);
   }
-  // Once the default, before there was zlib@openssh.com.
+  // These were the defaults before there was zlib@openssh.com.
   if (Compressions == L"zlib,none" || Compressions == L"none,zlib") {
     Compressions.SetValue(defaults::Compressions());
   }

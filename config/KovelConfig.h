@@ -29,10 +29,10 @@
 //
 //   if (config->KeepAlive) ...
 //
-// Time-outs that are off are 0; so is a MaximumAuthenticationRetries without limit.
+// A time-out of 0 is off, and a MaximumAuthenticationRetries of 0 sets no limit.
 //
-// A server loads one at its start and another for each reload. A session to which a
-// sub-configuration applies lays it over a copy.
+// A daemon loads a configuration when it starts, and a new one for each reload. If a
+// sub-configuration applies to a session, the session lays it over a copy.
 class KovelConfig : public VProfileStruct<KovelConfig> {
  public:
   // Defined in KovelConfig.cpp: there are so many options that each file with these functions takes
@@ -41,22 +41,25 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   KovelConfig(const KovelConfig&);  // shares only the list of denied users
   ~KovelConfig();
 
-  // Reads the key store when the program runs with one, else the file. False with the reason in
-  // `error`: the configuration is not to be used. Warnings are logged.
+  // Reads the key store if the program runs with one, else the file. False with the reason in
+  // `error`: then the configuration must not be used. Warnings are logged.
   bool Load(const wchar_t* path, IReportMessageParams& error);
 
-  // The paths of the files that the two maps name.
+  // The paths of all files that SubconfigurationNetworkMap and SubconfigurationUserMap name.
   std::set<VUnicodeString> GetSubconfigurations() const;
-  // Lays one of them over these values; the user database stays as it is. Its access lists await
-  // ResolveAccessLists. After a failure the object is partly changed and must be discarded.
+  // Lays a sub-configuration over these values; the user database stays as it is. Its access lists
+  // have no effect before ResolveAccessLists. After a failure the object is partly changed and must
+  // be discarded.
   bool ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error);
-  // The paths of those that lie over them, the lowest first.
+  // The paths of the sub-configurations that were laid over these values, in that order.
   const std::vector<VUnicodeString>& GetAppliedSubconfigurations() const { return applied_; }
-  // Tries each, and logs what is wrong with it. Returns 0, or the message of one that fails.
+  // Tries each sub-configuration, and logs what is wrong with it. 0, or the message of one that
+  // fails.
   uint32_t TestSubconfigurations(bool withPaths) const;
 
-  // Only called to test the configuration, as they wait for file servers and directories.
-  void WarnOfMissingPaths() const;    // which the daemon needs once a user has logged in
+  // Only called to test the configuration, as they may wait for file servers and directory
+  // services.
+  void WarnOfMissingPaths() const;    // which sessions need
   void WarnOfLimitedMembers() const;  // entries for users that their groups' entries make useless
 
   // See AccessControlList::ResolveEntries.
@@ -65,8 +68,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // The enabled triggers of the event.
   TriggerGroup GetTriggers(TriggerEvent event) const { return triggers_.GetEnabled(event); }
 
-  // The users of "Deny Users File". A path that is empty or gone empties the list, one that can't
-  // be read leaves it as it is.
+  // Reads "Deny Users File". If the path is empty or the file is missing, the list becomes empty.
+  // If the file can't be read, the list stays as it is.
   void ReloadDenyUsersList(const wchar_t* path) { denyUsers_->Load(path); }
   void TakeOverDenyUsersList(const KovelConfig& previous) { denyUsers_ = previous.denyUsers_; }
   bool IsUserAllowedByDenyUsers(const wchar_t* name) const {
@@ -80,7 +83,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // Tells the SSH library which public keys the daemons accept. Call it after each load.
   static void EnablePublicKeyAlgorithms();
 
-  // What a host key is generated with.
+  // For generated host keys.
   static constexpr const char* kHostKeyAlgorithm = "ssh-rsa";
   static constexpr int kHostKeyBits = 3072;
 
@@ -325,7 +328,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Number<uint32_t> TransportReceiveBufferSize{L"Transport Receive Buffer Size", 0, {0, L"bytes"}};
   Number<uint32_t> TransportReceiveBufferCount{L"Transport Receive Buffer Count", 0};
 
-  // Only the key store has these. All but the last are without effect on this system.
+  // Only the key store has these options. All but the last have no effect on this system.
   Flag EnableDomainControllerUser{L"Enable Domain Controller User", false};
   Flag LaunchRemoteExecUsingCommandShell{L"Launch Remote Exec Using Command Shell", false};
   Flag ForceTTYMode{L"Force TTY Mode", false};
@@ -336,7 +339,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   static std::span<const Option> GetOptions();
   static bool IsGiven(const VProfileData& item);  // by a file or the key store
 
-  // Those that hold the command of a trigger.
+  // The options that hold the command of a trigger.
   struct CommandOption {
     TriggerEvent event;
     Text KovelConfig::*option;
@@ -374,7 +377,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void SetTriggers();
   void WarnOfMistakes() const;
   void WarnOfSharedAccount() const;
-  // A user's sub-configuration applies only after the log-in. `offered`: the methods until then.
+  // Warns of options that count only before the log-in, as a user's sub-configuration applies only
+  // after it. `offered` are the log-in methods that clients are offered until then.
   void WarnOfLateOptions(const KovelConfig& forUser, const VStringArray& offered) const;
   const class UserDatabaseFile* GetEnabledDatabase() const;
 
@@ -382,5 +386,5 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   TriggerGroupMap triggers_;
   std::shared_ptr<DenyUsersFilterList> denyUsers_ = std::make_shared<DenyUsersFilterList>();
   mutable uint16_t lastPassivePort_ = 0;
-  ConfigPlace homePlace_;  // where the later of these two options stands
+  ConfigPlace homePlace_;  // of RestrictSFTPToHome or SFTPVirtualDirectories, the later one
 };

@@ -17,7 +17,8 @@ static bool IsVariableName(const VUnicodeString& pattern) {
   return pattern.find_first_of(L" \t=") == VUnicodeString::npos;
 }
 
-// «backup=/usr/bin/backup». What other servers call internal-sftp is here without an entry.
+// Whether the entry has the form «backup=/usr/bin/backup». The «internal-sftp» of other servers is
+// built in here, and needs no entry.
 static bool IsSubsystem(const VUnicodeString& entry) {
   const size_t equals = entry.find(L'=');
   return equals != 0 && equals != VUnicodeString::npos &&
@@ -29,7 +30,7 @@ static bool IsIPv4Address(const VUnicodeString& text) {
   return address && address->GetFamily() == AF_INET;
 }
 
-// Without scheme, port and path.
+// Whether the text is only a host's name or address, without scheme, port and path.
 static bool IsHostName(const VUnicodeString& text) {
   return text.find_first_of(L":/ ") == VUnicodeString::npos ||
          CreateInternetAddressFromText(text.c_str(), 0);
@@ -39,7 +40,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
   using K = KovelConfig;
   using Tables = SSH::AlgorithmTables;
   constexpr int64_t kDay = 24 * 60 * 60;  // in seconds
-  // For what is asked before the client is known, or for all clients together.
+  // Marks options that are read before the client is known, or that hold for all clients together.
   constexpr bool kOnlyInMainFile = true;
   static constexpr Option kOptions[] = {
       {Item<&K::EnableUserDatabase>, nullptr, kOnlyInMainFile},
@@ -253,7 +254,7 @@ bool KovelConfig::ClampUnlessOff(VProfileData& item, IParser* parser,
   return (this->*kItem).GetValue() == 0 || Clamp<kItem, kMinimum, kMaximum>(item, parser, report);
 }
 
-// In the key store a 0 doesn't switch the limit off.
+// Only in the configuration file, a 0 switches the limit off.
 template <auto kItem, int64_t kMinimum, int64_t kMaximum>
 bool KovelConfig::ClampUnlessOffInFile(VProfileData& item, IParser* parser,
                                        IReportMessageParams& report) {
@@ -298,7 +299,7 @@ static bool Refuse(IParser* parser, const VReportMessageParams& reason,
   return false;
 }
 
-// For a list without a valid entry: as an empty list it would refuse all users.
+// Refuses a list without a valid entry. As an empty list it would refuse all users.
 static bool RefuseEntries(const VProfileData& option, const VUnicodeString& valid, IParser* parser,
                           IReportMessageParams& report) {
   const VUnicodeString name = parser ? option.GetOptionName() : VUnicodeString(option.GetName());
@@ -331,7 +332,7 @@ static VArray<VString> FindMissing(const VString& names, const VString& known) {
   return missing;
 }
 
-// Keeps the names that the SSH library has. A file that leaves none is refused.
+// Keeps the names that the SSH library knows. If none is left, the option is refused.
 template <auto kItem, auto kTable>
 bool KovelConfig::CheckAlgorithms(VProfileData& option, IParser* parser,
                                   IReportMessageParams& report) {
@@ -373,7 +374,7 @@ bool KovelConfig::CheckEntries(VProfileData& option, IParser* parser,
   return invalid.IsEmpty() || WarnOfEntries(option, invalid, parser, report);
 }
 
-// A text is a list of one entry.
+// CheckEach also serves options that hold one text, as a list of one entry.
 static VStringArray ToList(const VStringArray& list) {
   return list;
 }
@@ -387,8 +388,7 @@ static void FromList(VUnicodeString& out, const VStringArray& list) {
   out = list.IsEmpty() ? VUnicodeString() : list[0];
 }
 
-// Entries that could match or do nothing are left out.
-
+// Leaves out invalid entries, which would have no effect.
 template <auto kItem, bool (*kIsValid)(const VUnicodeString& entry)>
 bool KovelConfig::CheckEach(VProfileData& option, IParser* parser, IReportMessageParams& report) {
   auto value = (this->*kItem).GetValue();
@@ -416,7 +416,7 @@ bool KovelConfig::CheckHostKeyAlgorithms(VProfileData& option, IParser* parser,
              option, parser, report);
 }
 
-// An empty list can be meant.
+// Leaves out unknown methods. An empty list may be intended, and is only a warning.
 bool KovelConfig::CheckMethods(VProfileData& option, IParser* parser,
                                IReportMessageParams& report) {
   static const VStringArray kMethods = {
@@ -457,7 +457,7 @@ static void WarnOfUnknown(const VStringArray& names, bool isGroup, const IParser
   }
 }
 
-// The account may be made later.
+// A missing account is only a warning, as it may be created later.
 bool KovelConfig::CheckLocalUser(VProfileData& option, IParser* parser,
                                  IReportMessageParams& report) {
   const VUnicodeString& name = UserDatabaseLocalUserName;

@@ -12,9 +12,10 @@ std::set<VUnicodeString> KovelConfig::GetSubconfigurations() const {
 
 bool KovelConfig::ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error) {
   applied_.push_back(file.path);
-  // An IdleTimeout here counts more than what an earlier file gives to single protocols.
+  // These now count as not given: an IdleTimeout in this file replaces what an earlier file gives
+  // to single protocols.
   for (VProfileData* const item : {&IdleTimeout, &SSH2IdleTimeout, &FTPSIdleTimeout}) {
-    item->SetDirty(true);
+    item->SetMustBeWritten(true);
   }
   return ReadFile(file, error, FileOrder::Later) && Complete(error);
 }

@@ -27,7 +27,7 @@ static void WarnOfRequiredMethods(const KovelConfig& config) {
   WarnOfConfig(msg::RequiredMethodsNotAllowed, VJoinStrings(missing, L", "));
 }
 
-// Values and the switches that put them in force.
+// Warns of values whose switch is off, and of switches whose value is missing.
 static void WarnOfMissingSwitches(const KovelConfig& config) {
   const bool hasAccount = !config.UserDatabaseLocalUserName->IsEmpty();
   const bool hasUsers = !config.DenyUsersFile->IsEmpty();
@@ -69,7 +69,7 @@ static void WarnOfMissingSwitches(const KovelConfig& config) {
   }
 }
 
-// Lists that say who or what is refused, but stand beside another one that counts instead.
+// Warns of lists and subsystems that have no effect, because another option counts instead.
 static void WarnOfReplacedRules(const KovelConfig& config) {
   const auto warn = [](const VProfileData& option, const VProfileData& other) {
     WarnOfConfig(msg::OptionGivesWay, option.GetOptionName(), other.GetOptionName());
@@ -218,7 +218,7 @@ void KovelConfig::WarnOfLimitedMembers() const {
   for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
     ::WarnOfLimitedMembers(root.accessList, accounts, root_right::kAll);
   }
-  if (!applied_.empty()) return;  // the daemon's own map is asked
+  if (!applied_.empty()) return;  // only the daemon's own map counts
   std::vector<const AccessControlList*> members;
   for (const auto& entry : *SubconfigurationUserMap.GetValue()) members.push_back(&entry.members);
   WarnOfLateMembers(members, accounts);

@@ -13,7 +13,7 @@
 //   OptionName { one, two         # a block goes on until its braces are closed
 //                three }
 //
-// ReadConfigFile runs the whole file; items see the IParser side of this class.
+// ReadConfigFile reads the whole file with it. Options see only its base, IParser.
 class ConfigFileParser final : public IParser {
  public:
   explicit ConfigFileParser(const ConfigText& file) : file_(file) {}  // which outlives the parser

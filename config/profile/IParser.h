@@ -5,12 +5,12 @@
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/text/VStringArray.h"
 
-// Where a value stands, for what is only found once the whole file was read.
+// Where a value stands, for faults that are found only once the whole file was read.
 struct ConfigPlace {
-  VUnicodeString file;  // empty for what no file has
+  VUnicodeString file;  // empty if the value comes from no file
   int line = 0;
 
-  // msg::ConfigFileError, which adds the place to a message that has none.
+  // Puts a message that names no place into msg::ConfigFileError, which does.
   VReportMessageParams Describe(const VReportMessageParams& reason) const;
 };
 
@@ -49,12 +49,13 @@ class IParser {
   //
   //   if (!IsValid(value)) return parser.Fail(report, msg::BooleanNotValid);
 
-  // A message whose inserts are the line number and the file.
+  // The inserts are the number of the last line read, and the file.
   bool Fail(IReportMessageParams& report, uint32_t id) const;
-  // The same with the place of what is refused, and after the word that is.
+  // The inserts are the line and file of `place`.
   bool Fail(IReportMessageParams& report, uint32_t id, const ConfigPlace& place) const;
+  // The inserts are the refused word, its line and the file.
   bool Fail(IReportMessageParams& report, uint32_t id, const VUnicodeString& word) const;
-  // The reason with its place.
+  // Puts the reason and its place into msg::ConfigFileError.
   bool Fail(IReportMessageParams& report, const VReportMessageParams& reason) const;
 
   // Logs a warning about a word that isn't refused. Its inserts are the word and its place, and

@@ -7,7 +7,8 @@
 #include "Library/VUtils/system/VTextFile.h"
 #include "Library/VUtils/text/VStringArray.h"
 
-// The values of one key and their file. Each is a line; lists and bytes go on over the next ones:
+// The values of one key, and the form of their file. Each value is a line; lists and bytes go on
+// over the next lines:
 //
 //   D:"Port"=00000016
 //   S:"User Shell"=/bin/sh
@@ -26,7 +27,6 @@ bool IsIniStorable(const VUnicodeString& name, const IniValue& value);
 
 VUnicodeString FormatIniValues(const IniValues& values);
 
-// Adds the entries of a file up to its end or the first invalid one. Answers the number of the line
-// where that was found, 0 when all was read. Blank lines hold nothing back at the end of the file;
-// before an entry they are invalid.
+// Adds the entries of a file up to its end or the first invalid one. Answers the number of the
+// invalid line, or 0 if all was read. Blank lines are valid only at the end of the file.
 uint32_t ReadIniValues(VTextFile& file, IniValues& out);

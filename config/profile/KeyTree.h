@@ -7,7 +7,8 @@
 
 // Operations on a key together with all keys below it. No program uses this yet, only its tests.
 
-// Adds to what `target` holds, and saves it. False at the first value that can't be stored.
+// Adds all that `source` holds to `target`, and saves that. False at the first value that can't be
+// stored.
 bool CopyKey(VProfileKey& target, VProfileKey& source);
 
 // Deletes all values and sub-keys. On the root key this empties the store.

@@ -4,8 +4,8 @@
 
 #include "config/profile/VProfileData.h"
 
-// Where the options of one file stand. Of equal ones the last counts: a second list of rights takes
-// back all that the first one granted.
+// The lines in which the options of one file stand. If an option is given twice, only the last
+// value counts: a second list of rights takes back all that the first one granted.
 class OptionLines {
  public:
   void Add(const VProfileData& option, int line);

@@ -3,6 +3,7 @@
 #include "config/profile/VProfile.h"
 
 // Settings that the configuration file writes as a word, in any case: VProfile<Syslog> and so on.
+// The key store holds their numbers.
 
 // «LOG_DAEMON», «LOG_LOCAL0» to «LOG_LOCAL7»: the system's facility codes.
 enum class Syslog : uint32_t {
@@ -19,7 +20,7 @@ enum class Syslog : uint32_t {
 bool ParseProfileWord(Syslog& out, const VString& text, IParser& parser,
                       IReportMessageParams& report);
 
-// How a remote syslog daemon is reached.
+// The protocol by which a remote syslog daemon is reached.
 enum class SyslogSetting : uint32_t { Udp = 1, Tcp = 2 };
 bool ParseProfileWord(SyslogSetting& out, const VString& text, IParser& parser,
                       IReportMessageParams& report);

@@ -16,8 +16,9 @@ using TakeConfigStatement = std::function<bool(const VUnicodeString& option, con
 bool ReadConfigFile(const ConfigText& file, const TakeConfigStatement& take,
                     IReportMessageParams& report);
 
-// Logs what a successful step left in its report, and resets it. Each warning is logged once until
-// they are forgotten: the processes of sessions read files that the daemon has read at its start.
+// Logs the warning that a successful step has left in its report, and resets the report. Until
+// ForgetConfigWarnings, each warning is logged only once: sessions read files that the daemon has
+// read when it started.
 void LogConfigWarning(IReportMessageParams& report);
 void ForgetConfigWarnings();
 

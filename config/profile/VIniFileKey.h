@@ -9,8 +9,7 @@
 //
 // Processes share the files. One that has changed is replaced as a whole, so readers and a crash
 // see the old or the new one; of two writers the later one counts. A file with an entry that can't
-// be read is never replaced, since it would lose the rest, and makes the store one that isn't
-// whole.
-//
-// Answers the root key of the store in a folder.
+// be read is never replaced, since it would lose the rest. VProfileKey::IsWhole then answers false.
+
+// The root key of the store in a folder.
 std::unique_ptr<VProfileKey> OpenIniFileStore(const wchar_t* folder, bool readOnly);

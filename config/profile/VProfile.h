@@ -43,16 +43,16 @@ class VProfile2 : public VProfileData {
 
   bool SaveToKey(VProfileKey& key) override {
     const bool isStored = key.HasValue(GetName()) || key.HasSubKey(GetName());
-    if (isStored && !IsDirty() && !IsModified()) return true;
+    if (isStored && !MustBeWritten() && !IsModified()) return true;
     const bool isWritten = form_.WriteValue(key, GetName(), value_);
-    SetDirty(!isWritten);
+    SetMustBeWritten(!isWritten);
     if (isWritten) saved_ = value_;
     return isWritten;
   }
 
   bool IsModified() const override { return !(value_ == saved_); }
   void Commit() override {
-    if (IsModified()) SetDirty(true);
+    if (IsModified()) SetMustBeWritten(true);
     saved_ = value_;
   }
   void Revert() override { value_ = saved_; }
@@ -65,7 +65,7 @@ class VProfile2 : public VProfileData {
   bool Take(T value) {
     value_ = std::move(value);
     saved_ = value_;
-    SetDirty(false);
+    SetMustBeWritten(false);
     return true;
   }
 

@@ -3,11 +3,11 @@
 #include "config/profile/IParser.h"
 #include "config/profile/VProfileKey.h"
 
-// One item of the configuration: a value under a name. It can be parsed from the text file, read
-// from and written to a key of the key store, committed and reverted. Items that the file doesn't
-// name keep their defaults.
+// One item of the configuration: a value under a name. It is parsed from the configuration file, or
+// read from a key of the key store and written to it. An item that the file doesn't name keeps its
+// default.
 //
-// A copy has the same name. To take only the value of another item: SetValue(other).
+// A copy has the same name. VProfile2::SetValue takes only the value of another item.
 class VProfileData {
  public:
   virtual ~VProfileData() = default;
@@ -19,9 +19,10 @@ class VProfileData {
   VUnicodeString GetOptionName() const;
   bool HasOptionName(const VUnicodeString& name) const;  // with or without its hyphens
 
-  // Dirty: the next save writes the value whatever the key holds.
-  bool IsDirty() const { return dirty_; }
-  void SetDirty(bool dirty) { dirty_ = dirty; }
+  // Whether SaveToKey writes the value whatever the key holds. It does until the value comes from a
+  // file or a key.
+  bool MustBeWritten() const { return mustBeWritten_; }
+  void SetMustBeWritten(bool mustBeWritten) { mustBeWritten_ = mustBeWritten; }
 
   // False with the message in `report`; the value stays.
   virtual bool ParseConfigValue(const VString& value, IParser& parser,
@@ -29,10 +30,12 @@ class VProfileData {
   // False when the key holds no such value; the item keeps what it has.
   virtual bool LoadFromKey(VProfileKey& key) = 0;
   // Writes nothing when the key holds the item and it hasn't changed. False for a value that the
-  // key can't represent; the item stays dirty.
+  // key can't represent; the next save then tries again.
   virtual bool SaveToKey(VProfileKey& key) = 0;
 
-  virtual bool IsModified() const = 0;  // since it was read, written or committed
+  // Whether the value has changed since it was read, written or committed.
+  virtual bool IsModified() const = 0;
+  // Commit keeps the present value, to which Revert returns. No program calls these yet.
   virtual void Commit() = 0;
   virtual void Revert() = 0;
 
@@ -42,7 +45,7 @@ class VProfileData {
 
  private:
   const wchar_t* name_;
-  bool dirty_ = true;
+  bool mustBeWritten_ = true;
 };
 
 // Items that can check what they hold.

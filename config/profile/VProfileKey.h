@@ -39,7 +39,8 @@ class VProfileKey {
   virtual std::unique_ptr<VProfileKey> OpenSubKey(const wchar_t* name) = 0;
   virtual bool HasSubKey(const wchar_t* name) = 0;
   virtual std::vector<VUnicodeString> GetSubKeys() = 0;  // in name order
-  // With all that it holds. One that doesn't exist is a success. Failures set the last error.
+  // Deletes the sub-key with all that it holds. True also if there is none. Failures set the last
+  // error.
   virtual bool DeleteSubKey(const wchar_t* name) = 0;
   // Gives the last part of `path` a new name, which no key beside it may have. Failures set the
   // last error. No program calls this yet.

@@ -56,8 +56,8 @@ class VProfileStruct {
   }
 
   // Takes every item that the key holds. A writable key then gets the others, with their defaults.
-  // All actions run; the last failure stays in the report. A key that isn't whole is refused: what
-  // stands behind its bad line would be back at its default.
+  // Then every afterRead runs; the last failure stays in the report. A key that isn't whole is
+  // refused: what stands behind its bad line would be back at its default.
   bool ReadKey(VProfileKey& key, IReportMessageParams& report) {
     report.Reset(0);
     for (const Option& option : T::GetOptions()) option.item(Self()).LoadFromKey(key);
@@ -80,6 +80,7 @@ class VProfileStruct {
     for (const Option& option : T::GetOptions()) option.item(Self()).SaveToKey(key);
   }
 
+  // These do the same for all items. No program calls them yet.
   bool IsModified() {
     return std::ranges::any_of(
         T::GetOptions(), [this](const Option& option) { return option.item(Self()).IsModified(); });

@@ -18,7 +18,7 @@ class VProfileTlsVersions : public VProfile2<VUnicodeString, VProfileJoinedList>
   // Replaces the protocol bits of the word. False, with the word as it was, for a malformed text.
   bool GetVersionMask(uint32_t& flags) const;
 
-  // What is no «version=0» or «version=1».
+  // The entries other than «version=0» and «version=1».
   VUnicodeString GetInvalidEntries() const;
 
   static VUnicodeString FormatVersions(uint32_t mask);

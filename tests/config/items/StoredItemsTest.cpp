@@ -145,7 +145,7 @@ TEST_F(ListenAddressesTest, StayOutWithoutTheirDaemon) {
   std::filesystem::remove(daemons_[1]);
   options_.SaveToKey(*OpenServer());
   EXPECT_FALSE(OpenServer()->HasSubKey(L"HTTP Listen Addresses"));
-  EXPECT_TRUE(options_.Http.IsDirty());
+  EXPECT_TRUE(options_.Http.MustBeWritten());
 }
 
 TEST_F(ItemsTest, FilterLists) {

@@ -17,11 +17,11 @@ class VProfileTest : public ConfigTest {
 TEST_F(VProfileTest, KnowsWhatHasToBeSaved) {
   const auto key = OpenServer();
   VProfile<int32_t> item(L"Limit", 5);
-  EXPECT_TRUE(item.IsDirty());
+  EXPECT_TRUE(item.MustBeWritten());
   EXPECT_FALSE(item.LoadFromKey(*key));
   EXPECT_EQ(item, 5);
   EXPECT_TRUE(item.SaveToKey(*key));
-  EXPECT_FALSE(item.IsDirty());
+  EXPECT_FALSE(item.MustBeWritten());
 
   // Nothing has changed: what somebody else wrote stays.
   key->WriteDword(L"Limit", 6);
@@ -34,17 +34,17 @@ TEST_F(VProfileTest, KnowsWhatHasToBeSaved) {
   item.Revert();
   EXPECT_EQ(item, 5);
   item.Commit();
-  EXPECT_FALSE(item.IsDirty());
+  EXPECT_FALSE(item.MustBeWritten());
   item.SetValue(-7);
   item.Commit();
-  EXPECT_TRUE(item.IsDirty() && !item.IsModified());
+  EXPECT_TRUE(item.MustBeWritten() && !item.IsModified());
   EXPECT_TRUE(item.SaveToKey(*key));
   VProfile<int32_t> copy = item;
   EXPECT_TRUE(copy.LoadFromKey(*key) && copy == -7);
 
   VProfile2<VUnicodeString, VProfileSz> text(L"Text", L"a\nb");
   EXPECT_FALSE(text.SaveToKey(*key));
-  EXPECT_TRUE(text.IsDirty());
+  EXPECT_TRUE(text.MustBeWritten());
   VProfile<uint16_t> port(L"Port", 22);
   key->WriteDword(L"Port", 70000);
   EXPECT_FALSE(port.LoadFromKey(*key));
