@@ -6,8 +6,8 @@
 #include "config/accounts/AccessControlPrincipal.h"
 #include "config/profile/IParser.h"
 
-// Which users and groups have which rights. The bits mean what the list's use says. Deny entries
-// win, allow entries add up; an empty list grants nothing.
+// Which users and groups have which rights. What the bits mean depends on the option that holds the
+// list. Deny entries win, allow entries add up; an empty list grants nothing.
 //
 // A list keeps its names as they were written. ResolveEntries finds the accounts behind them. Until
 // then an entry has no effect.

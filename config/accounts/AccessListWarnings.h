@@ -29,5 +29,5 @@ void WarnOfLateMembers(std::span<const AccessControlList* const> lists,
 // Those of the rights that nobody is allowed, though no entry denies them to everybody. The
 // administrator may take them for granted.
 uint32_t FindForgotten(const AccessControlList& list, uint32_t rights);
-// Whether an entry allows only some of them.
+// Whether an entry allows only some of the rights.
 bool AllowsSomeOnly(const AccessControlList& list, uint32_t rights);

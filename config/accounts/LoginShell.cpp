@@ -5,11 +5,11 @@
 #include <string_view>
 
 bool IsNoShell(const char* path) {
-  // Some machines list them as shells, for vsftpd takes no other users.
+  // Some machines list these two as shells, as vsftpd admits no other users.
   const std::string_view name =
       std::string_view(path).substr(std::string_view(path).rfind('/') + 1);
   if (name == "nologin" || name == "false") return true;
-  if (access(path, F_OK) != 0) return false;  // it is only in the jail
+  if (access(path, F_OK) != 0) return false;  // it may be a shell in the user's chroot
   bool isShell = false;
   setusershell();
   while (const char* const shell = getusershell()) isShell |= std::string_view(shell) == path;

@@ -1,4 +1,5 @@
 #pragma once
 
-// Whether this is «nologin» or the like: a file of the machine's that is no shell to log in with.
+// Whether the program is no shell to log in with: «nologin», «false», or another file that
+// /etc/shells doesn't list.
 bool IsNoShell(const char* path);

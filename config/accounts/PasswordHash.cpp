@@ -60,7 +60,7 @@ bool VerifyPasswordHash(const VUnicodeString& hash, const VUnicodeString& passwo
   } else if (hash.length() == kUnsaltedDigits) {
     computed = Digest("sha256", utf8);
   }
-  // In constant time, which doesn't tell how much of it was right.
+  // The comparison takes constant time, so that it doesn't tell how much of the hash was right.
   return !hash.IsEmpty() && computed.length() == hash.length() &&
          CryptoPP::VerifyBufsEqual(reinterpret_cast<const uint8_t*>(hash.c_str()),
                                    reinterpret_cast<const uint8_t*>(computed.c_str()),

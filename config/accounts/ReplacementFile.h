@@ -18,10 +18,10 @@ class ReplacementFile {
 
   const VUnicodeString& GetPath() const { return path_; }
 
-  // An empty file for its owner alone. Waits while another process has it; then the last error is
-  // EEXIST.
+  // Creates the file, empty and for its owner alone. Waits while another process has it. If that
+  // takes too long, the last error is EEXIST.
   bool Create(std::chrono::milliseconds longestWait);
-  // A descriptor for writing from its beginning. The caller closes it.
+  // A new descriptor for writing the file from its beginning. The caller closes it.
   int Reopen() const;
   bool MoveTo(const VUnicodeString& target);
 

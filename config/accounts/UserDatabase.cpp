@@ -171,8 +171,9 @@ bool UserDatabase::UpdateUser(const VUnicodeString& oldName, const UserDatabaseU
   if (!old) return false;
   UserDatabaseUser updated = *old;
   updated.SetPasswordHash(values.GetPasswordHash());
-  return updated.SetName(values.GetName(), error, TextOrigin::File) &&
-         updated.SetFullName(values.GetFullName(), error, TextOrigin::File) &&
+  // The name or text may be an unchanged one from an older file.
+  return updated.SetName(values.GetName(), error, TextRules::Existing) &&
+         updated.SetFullName(values.GetFullName(), error, TextRules::Existing) &&
          Update(oldName, updated, error);
 }
 
@@ -181,8 +182,8 @@ bool UserDatabase::UpdateGroup(const VUnicodeString& oldName, const UserDatabase
   const UserDatabaseGroup* old = GetGroup(oldName, &error);
   if (!old || IsAllUsersGroupName(oldName)) return false;
   UserDatabaseGroup updated = *old;
-  return updated.SetName(values.GetName(), error, TextOrigin::File) &&
-         updated.SetDescription(values.GetDescription(), error, TextOrigin::File) &&
+  return updated.SetName(values.GetName(), error, TextRules::Existing) &&
+         updated.SetDescription(values.GetDescription(), error, TextRules::Existing) &&
          Update(oldName, updated, error);
 }
 

@@ -10,13 +10,14 @@
 // The accounts that the suite keeps beside those of the system. Users and groups share one space of
 // names, in which letter case doesn't count. Every user belongs to the built-in group.
 //
-// Entities are handed out as pointers that hold until the next change. Where there is none of that
-// name the answer is null, or false, with msg::EntityMissing in the report if one is given.
+// Pointers to entities are valid until the next change. For an unknown name, functions return null
+// or false, and put msg::EntityMissing into the report if one is given.
 class UserDatabase {
  public:
   // The domain of its accounts: «<internal>\bob».
   static constexpr const wchar_t* kDomain = L"<internal>";
 
+  // `newIdentifier` makes the identifier of each entity that is added.
   explicit UserDatabase(
       std::function<VSecurityIdentifier()> newIdentifier = VSecurityIdentifier::NewUnique);
 
@@ -86,7 +87,8 @@ class UserDatabase {
   bool isModified_ = false;
 
  private:
-  // Where the file lists an entity: bucket by bucket, in each the latest one first.
+  // Where the file lists an entity. Earlier versions kept entities in a hash table, and wrote them
+  // in its order: bucket by bucket, in each the latest one first. So this version does, too.
   struct Place {
     uint32_t bucket = 0;
     int64_t sequence = 0;

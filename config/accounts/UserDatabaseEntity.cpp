@@ -31,12 +31,12 @@ static bool IsMisleading(const VUnicodeString& name) {
 }
 
 bool UserDatabaseEntity::SetName(const VUnicodeString& name, IReportMessageParams& error,
-                                 TextOrigin origin) {
+                                 TextRules rules) {
   const wchar_t* kind = isUser_ ? L"user" : L"group";
   if (name.IsEmpty()) return Refuse(error, msg::EntityNameEmpty, kind);
   if (IsBlank(name)) return Refuse(error, msg::EntityNameBlank, kind);
   if (name.find_first_of(L"\"/\\[]:;|=,+*?<>@") != name.npos ||
-      (origin == TextOrigin::Input && IsMisleading(name))) {
+      (rules == TextRules::New && IsMisleading(name))) {
     return Refuse(error, msg::EntityNameIllegal, isUser_ ? L"user name" : L"group name");
   }
   name_ = name;
@@ -44,8 +44,8 @@ bool UserDatabaseEntity::SetName(const VUnicodeString& name, IReportMessageParam
 }
 
 bool UserDatabaseEntity::SetText(const wchar_t* kind, const VUnicodeString& text,
-                                 IReportMessageParams& error, TextOrigin origin) {
-  if (text.find(L':') != text.npos || (origin == TextOrigin::Input && !FitsIntoLine(text))) {
+                                 IReportMessageParams& error, TextRules rules) {
+  if (text.find(L':') != text.npos || (rules == TextRules::New && !FitsIntoLine(text))) {
     return Refuse(error, msg::EntityTextIllegal, kind);
   }
   text_ = text;

@@ -5,9 +5,9 @@
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "config/accounts/VSecurityIdentifier.h"
 
-// Where a name or text comes from. The rules for input don't hold for what older versions wrote
-// into a file.
-enum class TextOrigin { Input, File };
+// Which rules a name or text must follow. Files may hold some that older versions have accepted,
+// and that are refused as new ones.
+enum class TextRules { New, Existing };
 
 // What users and groups of the internal database have in common. A refused name or text leaves the
 // entity as it was, with the reason in `error`.
@@ -17,7 +17,7 @@ class UserDatabaseEntity {
 
   const VUnicodeString& GetName() const { return name_; }
   bool SetName(const VUnicodeString& name, IReportMessageParams& error,
-               TextOrigin origin = TextOrigin::Input);
+               TextRules rules = TextRules::New);
 
   const VSecurityIdentifier& GetSecurityIdentifier() const { return identifier_; }
   void SetSecurityIdentifier(const VSecurityIdentifier& identifier) { identifier_ = identifier; }
@@ -29,7 +29,7 @@ class UserDatabaseEntity {
 
   const VUnicodeString& GetText() const { return text_; }
   bool SetText(const wchar_t* kind, const VUnicodeString& text, IReportMessageParams& error,
-               TextOrigin origin);
+               TextRules rules);
 
  private:
   bool isUser_;
@@ -44,8 +44,8 @@ class UserDatabaseGroup : public UserDatabaseEntity {
 
   const VUnicodeString& GetDescription() const { return GetText(); }
   bool SetDescription(const VUnicodeString& description, IReportMessageParams& error,
-                      TextOrigin origin = TextOrigin::Input) {
-    return SetText(L"description", description, error, origin);
+                      TextRules rules = TextRules::New) {
+    return SetText(L"description", description, error, rules);
   }
 };
 
@@ -55,8 +55,8 @@ class UserDatabaseUser : public UserDatabaseEntity {
 
   const VUnicodeString& GetFullName() const { return GetText(); }
   bool SetFullName(const VUnicodeString& fullName, IReportMessageParams& error,
-                   TextOrigin origin = TextOrigin::Input) {
-    return SetText(L"full name", fullName, error, origin);
+                   TextRules rules = TextRules::New) {
+    return SetText(L"full name", fullName, error, rules);
   }
 
   bool SetPassword(const VUnicodeString& password, IReportMessageParams& error);
@@ -65,11 +65,11 @@ class UserDatabaseUser : public UserDatabaseEntity {
   const VUnicodeString& GetPasswordHash() const { return passwordHash_; }
   void SetPasswordHash(const VUnicodeString& hash) { passwordHash_ = hash; }
 
-  // The groups it belongs to, each once, in the order in which it joined them.
+  // The user's groups, each once, in the order in which the user joined them.
   const std::vector<VSecurityIdentifier>& GetGroups() const { return groups_; }
   bool IsMemberOf(const VSecurityIdentifier& group) const;
-  bool AddGroup(const VSecurityIdentifier& group);     // false when it is a member already
-  bool RemoveGroup(const VSecurityIdentifier& group);  // false when it is none
+  bool AddGroup(const VSecurityIdentifier& group);     // false if the user is a member already
+  bool RemoveGroup(const VSecurityIdentifier& group);  // false if the user is no member
 
   bool operator==(const UserDatabaseUser&) const = default;
 

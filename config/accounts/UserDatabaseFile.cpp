@@ -126,16 +126,16 @@ bool UserDatabaseFile::ReadEntity(const VArray<VUnicodeString>& fields) {
   VReportMessageParams ignored;
   if (type.CompareNoCase(L"g") == 0) {
     UserDatabaseGroup group;
-    if (!group.SetName(name, ignored, TextOrigin::File)) return false;
-    group.SetDescription(text, ignored, TextOrigin::File);
+    if (!group.SetName(name, ignored, TextRules::Existing)) return false;
+    group.SetDescription(text, ignored, TextRules::Existing);
     group.SetSecurityIdentifier(identifier);
     Enter(group);
     return true;
   }
   if ((!type.IsEmpty() && type.CompareNoCase(L"u") != 0) || hash.IsEmpty()) return false;
   UserDatabaseUser user;
-  if (!user.SetName(name, ignored, TextOrigin::File)) return false;
-  user.SetFullName(text, ignored, TextOrigin::File);
+  if (!user.SetName(name, ignored, TextRules::Existing)) return false;
+  user.SetFullName(text, ignored, TextRules::Existing);
   user.SetPasswordHash(hash);
   user.SetSecurityIdentifier(identifier);
   user.AddGroup(GetAllUsersGroup().GetSecurityIdentifier());

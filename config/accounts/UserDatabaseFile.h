@@ -16,7 +16,7 @@ class VTextFile;
 // chmod 0600 and owner root. 0 or an errno.
 int SetRootOnlyFilePermissions(const wchar_t* path);
 
-// What the owner of a database may decide otherwise.
+// Functions that the owner of a database may replace.
 struct UserDatabaseSink {
   std::function<int(const wchar_t* path)> setFilePermissions = SetRootOnlyFilePermissions;
   std::function<VSecurityIdentifier()> newSecurityIdentifier = VSecurityIdentifier::NewUnique;
@@ -41,27 +41,26 @@ class UserDatabaseFile : public UserDatabase {
   void SetPath(const VUnicodeString& path);
   const VUnicodeString& GetPath() const { return path_; }
 
-  // Off, the database is empty and reads nothing.
+  // While it is off, the database is empty and reads nothing.
   void SetEnabled(bool enabled);
   bool IsEnabled() const { return isEnabled_; }
 
   // Reads the file, once for each path; later calls repeat the answer. After a failure the database
   // is empty; `error` stays 0 when it is off or there is no file.
   bool Load(IReportMessageParams& error);
-  void Reload();  // no program calls this yet
-  // Since it was read or saved.
-  bool HasFileChanged() const;
+  void Reload();                // no program calls this yet
+  bool HasFileChanged() const;  // since it was read or saved
 
   // Replaces the file as a whole, or leaves it as it was. After UseTemporaryFile, the new content
   // waits in that file until CommitTemporaryFile.
   bool Save(IReportMessageParams& error);
-  // An empty file at a new path.
-  bool CreateEmptyFile(const VUnicodeString& path);  // no program calls this yet
+  // Creates an empty file, and sets the path to it. No program calls this yet.
+  bool CreateEmptyFile(const VUnicodeString& path);
 
   // For editing beside other processes: creates the temporary file, which keeps them from editing,
-  // then switches the database on and reads it anew. Waits while another process has the file. The
-  // file goes with the database when nothing is committed; one that a killed process has left is
-  // taken over.
+  // then switches the database on and reads it anew. Waits while another process has the temporary
+  // file. It is deleted with this object if nothing is committed; one that a killed process has
+  // left is taken over.
   bool UseTemporaryFile(IReportMessageParams& error,
                         std::chrono::milliseconds longestWait = kLongestWait);
   VUnicodeString GetTemporaryPath() const;

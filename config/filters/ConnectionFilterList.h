@@ -29,8 +29,9 @@ class ConnectionFilterList {
   // match, and the host's name is empty. The caller looks it up and asks again.
   FilterDecision Check(const ResolvedHost& host, uint16_t port) const;
 
-  // Whether the list allows all addresses of IPv4 or IPv6, but of the other `family` (AF_INET,
-  // AF_INET6) none, though no entry denies it as a whole, or only some.
+  // These find lists that allow every address of IPv4 or IPv6, but probably forget the other
+  // family, `family` (AF_INET or AF_INET6). ForgetsFamily: no entry allows addresses of it, and
+  // none denies it as a whole. RestrictsFamily: only some of its addresses are allowed.
   bool ForgetsFamily(int family) const;
   bool RestrictsFamily(int family) const;
 

@@ -26,7 +26,7 @@ class ConnectionFilterListEntry {
   Kind GetKind() const { return kind_; }
   bool IsAllow() const { return allow_; }
   const VUnicodeString& GetAddress() const { return address_; }
-  // A host's, or the end that all names of a domain have.
+  // The host's name, or the end that all names of the domain have.
   const VString& GetName() const { return name_; }
   const VUnicodeString& GetComment() const { return comment_; }
 

@@ -57,7 +57,7 @@ bool DenyFilterListBase::Load(const wchar_t* path) {
   return true;
 }
 
-// Answers the numbers of lines that are no entries.
+// Answers the numbers of the invalid lines.
 std::vector<int> DenyFilterListBase::Replace(const wchar_t* path, const struct stat& status,
                                              const std::string& contents) {
   path_ = path;

@@ -13,8 +13,8 @@ static VString ToKey(const AddressPointer& address) {
   return address ? UnmapIPv4(address)->ToNarrowString(false) : VString();
 }
 
-// What is banned for a client. It can use every address of its IPv6 network, so that is the
-// network. Only this text goes into the file: a client can't choose what a ban line says.
+// What is banned for a client: its address, or its whole IPv6 network, as it can use every address
+// there. Only this text goes into the file: a client can't choose what a ban line says.
 static VString ToBanKey(const AddressPointer& address) {
   return address ? FormatClientNetwork(*UnmapIPv4(address)) : VString();
 }
@@ -37,10 +37,10 @@ void DenyHostsFilterList::BanInFile(const AddressPointer& address, const wchar_t
   temporaryBans_.Add(key, VGetMonotonicSeconds());
 }
 
-void DenyHostsFilterList::AddTemporaryBan(const AddressPointer& address, time_t time) {
+void DenyHostsFilterList::AddTemporaryBan(const AddressPointer& address, time_t bannedAt) {
   const VString key = ToBanKey(address);
   if (key.IsEmpty() || whiteList_.Contains(address.Get())) return;
-  temporaryBans_.Add(key, time);
+  temporaryBans_.Add(key, bannedAt);
 }
 
 void DenyHostsFilterList::LiftTemporaryBans() {

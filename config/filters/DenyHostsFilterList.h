@@ -20,11 +20,11 @@ class DenyHostsFilterList final : public DenyFilterListBase {
   // These do nothing for a client in the white list. If the ban can't be written to the file, or
   // sessions wouldn't read it there, it is a temporary one; without a file there is none.
   void BanInFile(const AddressPointer& address, const wchar_t* path, uint32_t failureCount);
-  void AddTemporaryBan(const AddressPointer& address, time_t time);
+  void AddTemporaryBan(const AddressPointer& address, time_t bannedAt);  // in monotonic seconds
   void LiftTemporaryBans();
 
-  // Lifts temporary bans that are `unbanMinutes` old first. A refusal puts msg::HostInDenyFile or
-  // msg::HostTemporarilyBanned into the report, to which the session adds the inserts. A trusted
+  // First lifts the temporary bans that are `unbanMinutes` old. A refusal puts msg::HostInDenyFile
+  // or msg::HostTemporarilyBanned into the report, to which the session adds the inserts. A trusted
   // client is refused only if the file names its very address.
   bool IsHostAllowed(const ResolvedHost& host, uint32_t unbanMinutes, IReportMessageParams& report,
                      bool isTrusted = false);

@@ -27,8 +27,8 @@ void DenyUsersFilterList::Clear() {
   names_.RemoveAll();
 }
 
-// «bob ann» and «bob left in May» are no users, and would refuse nobody. But where there is an
-// account of such a name, the line is for that.
+// Whether the line has more than a name, such as «bob ann» or «bob left in May», and so would
+// refuse nobody. Where there is an account of such a name, the line is for that.
 static bool IsNameAndMore(const VUnicodeString& text) {
   const size_t blank = text.find_first_of(L" \t");
   return blank != VUnicodeString::npos && !getpwnam(VString(text).c_str()) &&

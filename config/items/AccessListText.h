@@ -16,7 +16,8 @@ struct NamesList {
 };
 bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& parser,
                     IReportMessageParams& report);
-// All lists of one right add up, while on other servers each restricts the others.
+// Warns of names that are allowed beside «*», which has no effect: all lists of one right add up,
+// while on other servers each restricts the others.
 void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser);
 
 // Takes «login{…}» apart: the word before the brace, without blanks, and the block from there on.
@@ -28,5 +29,5 @@ struct RightWord {
   const wchar_t* word;
   uint32_t rights;
 };
-// In any case; 0 for a word that isn't there.
+// The rights of a word, whatever its letter case; 0 for an unknown word.
 uint32_t FindRights(std::span<const RightWord> words, const VUnicodeString& word);

@@ -16,11 +16,12 @@ struct ListenAddress {
   bool Parse(BlockWords& words);
   bool Load(VProfileKey& key);
   bool Save(VProfileKey& key, size_t position) const;
-  // Only whether the certificate has a password: the key store never holds one.
+  // These store only whether the certificate has a password: the key store never holds one.
   void LoadCredentials(VProfileKey& key);
   bool SaveCredentials(VProfileKey& key) const;
 
-  // A usable address, and a certificate file that is there. `name` is the item's, for the message.
+  // Whether the address is usable and the certificate file exists. `name` is the option's, for the
+  // message.
   bool Validate(const wchar_t* name, IReportMessageParams& report) const;
 
   // An address without a port equals the same address with any port.

@@ -4,8 +4,8 @@
 #include "config/profile/ProfileFilename.h"
 #include "config/profile/SharedValue.h"
 
-// The path of the internal user database, with the database itself. It is off until the
-// configuration was read and says otherwise. A copy has a database of its own.
+// The path of the internal user database, with the database itself. The database is off until the
+// whole configuration was read and enables it. Its changes don't affect copies of this option.
 class ProfileUserDatabase : public ProfileFilename {
  public:
   ProfileUserDatabase(const wchar_t* name, const VUnicodeString& path);
@@ -13,7 +13,8 @@ class ProfileUserDatabase : public ProfileFilename {
   UserDatabaseFile& GetUserDatabase() { return database_.Change(); }
   const UserDatabaseFile& GetUserDatabase() const { return *database_; }
 
-  void TakeDatabase(const ProfileUserDatabase& other) { database_ = other.database_; }
+  // For sessions with a sub-configuration, which use the daemon's database.
+  void ShareDatabaseOf(const ProfileUserDatabase& other) { database_ = other.database_; }
   // Reads the file; a failure is logged and leaves the database empty.
   void EnableDatabase(bool enabled);
 

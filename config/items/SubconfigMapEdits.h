@@ -12,7 +12,7 @@
 // Notes each entry's position, then orders them by the numbers of their sub-keys; those without
 // one come last.
 void PrepareSave(SubconfigLocationArray& map);
-// Orders them by their positions, and closes the gaps in those.
+// Orders the entries by their positions, and numbers them anew without gaps.
 void FinishLoad(SubconfigLocationArray& map);
 
 // These two are for maps of networks and of users.

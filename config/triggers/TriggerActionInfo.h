@@ -4,8 +4,10 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// What a trigger is to do. These only describe it; the server makes them run. All options make
-// commands. The other kinds have no option, and would fail.
+// What a trigger does. These types only describe it; the server runs it.
+//
+// Every trigger that can be configured runs a command. No program uses the other kinds of actions
+// yet: no option makes them, and the server can't run them.
 
 struct ActionInfoCommand {
   VUnicodeString command;  // with the variables still in it

@@ -2,8 +2,8 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// A condition that is recorded with a trigger. It is copied and compared with it, but doesn't
-// decide whether it runs, and no option makes one.
+// A condition of a trigger. No program uses this yet: no option makes one, and the server runs the
+// trigger without asking it.
 struct TriggerCondition {
   VUnicodeString text;
 

@@ -16,7 +16,7 @@ enum class TriggerEvent {
   FolderCreate,
   FolderRename,
   FolderDelete,
-  FileAdd,
+  FileAdd,  // no program fires this yet
 };
 inline constexpr int kTriggerEventCount = 15;
 

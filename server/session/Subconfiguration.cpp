@@ -39,7 +39,7 @@ Subconfiguration::~Subconfiguration() {
 }
 
 void Subconfiguration::ResolveAccessLists() {
-  config_->UserDatabaseFile.TakeDatabase(GetServerConfig()->UserDatabaseFile);
+  config_->UserDatabaseFile.ShareDatabaseOf(GetServerConfig()->UserDatabaseFile);
   VReportMessageParams ignored;
   config_->ResolveAccessLists(AccessControlList::Scope::LogIn, ignored);
 }
