@@ -408,7 +408,7 @@ bool KovelConfig::CheckTlsVersions(VProfileData& option, IParser* parser,
   return invalid.IsEmpty() || WarnOfEntries(option, invalid, parser, report);
 }
 
-// Without a list the daemon offers all that its keys can do.
+// An empty list is valid: the daemon then offers every algorithm that its keys support.
 bool KovelConfig::CheckHostKeyAlgorithms(VProfileData& option, IParser* parser,
                                          IReportMessageParams& report) {
   return HostKeyAlgorithms->IsEmpty() ||

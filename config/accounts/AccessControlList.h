@@ -32,8 +32,8 @@ class AccessControlList {
                      const ConfigPlace& place = {});
   void AddDenyEntry(const VString& name, bool isGroup, uint32_t rights,
                     const ConfigPlace& place = {});
-  // For a list that says whom a rule is for, and permits nothing by itself. If both the user
-  // database and the system have the name, it means both, as in a deny entry.
+  // For lists that only say whom a sub-configuration is for. If both the user database and the
+  // system have an account of this name, the entry is for both, as a deny entry is.
   void AddMember(const VString& name, bool isGroup, uint32_t rights, const ConfigPlace& place);
   void Clear() { entries_.clear(); }
   const std::vector<Entry>& GetEntries() const { return entries_; }

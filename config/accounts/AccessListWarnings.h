@@ -9,8 +9,9 @@ class ListedUser;
 // Entries of access lists that do something else than they seem to say. What these functions log
 // has the entry's place.
 
-// All internal users work as one Unix account. What a list allows that account or one of its groups
-// is allowed to each of them. `guest` is an internal user without groups of its own.
+// Warns of entries for the Unix account that all internal users work as, and for its groups: what
+// they allow is allowed to every internal user. `guest` is an internal user without internal
+// groups.
 void WarnOfSharedAccount(const AccessControlList& list, const ListedUser& guest, uint32_t rights);
 
 // These two look accounts up, which takes long if a directory doesn't answer. Internal users are
@@ -19,10 +20,12 @@ struct AccountSources {
   VString sharedAccount;
   const UserDatabaseFile* database;
 };
-// Permissions add up, so a user who is allowed less than a group still has all that it is allowed.
+// Warns of users who are allowed less than one of their groups. They still have all that the group
+// is allowed, as permissions add up.
 void WarnOfLimitedMembers(const AccessControlList& list, const AccountSources& accounts,
                           uint32_t rights);
-// For lists of which the first that matches a user counts: users whose group an earlier one has.
+// For lists of which only the first that matches a user counts. Warns of users who are also members
+// of a group in an earlier list.
 void WarnOfLateMembers(std::span<const AccessControlList* const> lists,
                        const AccountSources& accounts);
 

@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/messages/MessageList.h"
 
-// Of the internal user database and of access lists.
+// Messages about the internal user database and access lists.
 namespace msg {
 #define MESSAGE(id, name, text) inline constexpr uint32_t name = id;
 #include "config/accounts/AccountMessages.def"

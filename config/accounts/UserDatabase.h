@@ -55,6 +55,7 @@ class UserDatabase {
                       IReportMessageParams& error);
   // No program calls this yet.
   bool RemoveGroupMember(const VUnicodeString& group, const VUnicodeString& user);
+  // No program calls this yet.
   std::vector<const UserDatabaseUser*> GetMembers(const UserDatabaseGroup& group) const;
   // The names of a user's groups but one, with commas between them. No program calls this yet.
   VUnicodeString FormatGroupNames(const UserDatabaseUser& user,

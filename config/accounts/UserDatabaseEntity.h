@@ -61,7 +61,7 @@ class UserDatabaseUser : public UserDatabaseEntity {
 
   bool SetPassword(const VUnicodeString& password, IReportMessageParams& error);
   bool VerifyPassword(const VUnicodeString& password) const;
-  // As the file keeps it: see PasswordHash.h.
+  // PasswordHash.h describes the hash.
   const VUnicodeString& GetPasswordHash() const { return passwordHash_; }
   void SetPasswordHash(const VUnicodeString& hash) { passwordHash_ = hash; }
 

@@ -91,7 +91,7 @@ bool UserDatabaseFile::Read(IReportMessageParams& error) {
     const int cause = VGetLastError();
     return Fail(error, cause == ENOENT || cause == ENOTDIR ? 0 : cause);
   }
-  // Of the file that is read, which another may replace at any time.
+  // The status of the open file, as another file may replace it at any time.
   struct stat status;
   if (file.GetStatus(&status)) status_ = status;
 
@@ -109,7 +109,7 @@ bool UserDatabaseFile::Read(IReportMessageParams& error) {
   if (const int cause = VGetLastError(); cause != static_cast<int>(msg::EndOfFile)) {
     Clear();
     isModified_ = false;
-    status_.reset();  // so that it is tried again
+    status_.reset();  // so the file counts as changed, and is read again
     return Fail(error, cause);
   }
   // One of the lines that can't be read may be a group, whose members must stay in it.
@@ -117,7 +117,7 @@ bool UserDatabaseFile::Read(IReportMessageParams& error) {
   return true;
 }
 
-// False for a line that doesn't make sense. The others count.
+// False for an invalid line, which Read keeps.
 bool UserDatabaseFile::ReadEntity(const VArray<VUnicodeString>& fields) {
   const VUnicodeString &name = fields[0], &hash = fields[1], &type = fields[3], &text = fields[4];
   const VSecurityIdentifier identifier(fields[2]);

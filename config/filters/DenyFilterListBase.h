@@ -17,9 +17,9 @@ class DenyFilterListBase {
   // lines are reported and left out. An empty path stands for no file.
   //
   // False if there is no such file; then no entries are in force. False also if it can't be read,
-  // or if users other than root may write to it; then the earlier entries stay. At the start there
-  // are none, so a file that others may write to is used all the same: else nobody would be
-  // refused.
+  // or if users other than root may write to it; then the earlier entries stay. When the daemon
+  // starts there are no earlier entries, so it uses even a file that others may write to: otherwise
+  // nobody would be refused.
   bool Load(const wchar_t* path);
 
  protected:

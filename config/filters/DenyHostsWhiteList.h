@@ -17,7 +17,7 @@ class DenyHostsWhiteListEntry {
   VUnicodeString Format() const;  // no program calls this yet
 
   bool Matches(const IInternetAddress* address) const { return entry_.MatchAddress(address, 0); }
-  // The same address, or the same text of a network. Comments don't count.
+  // Compares addresses by value and networks by their text, without the comments.
   bool operator==(const DenyHostsWhiteListEntry& other) const;
 
  private:

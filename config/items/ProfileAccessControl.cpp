@@ -39,8 +39,9 @@ VUnicodeString SftpOperationName(uint32_t command) {
   return {};
 }
 
-// There is no group «*». An entry that allows it something is left out with a warning; one that
-// denies it something is refused, as leaving it out would admit those whom it is meant to keep out.
+// There is no group «*». If an entry allows it something, the entry is left out with a warning. If
+// it denies it something, the option is refused: without the entry, the users whom it is meant to
+// keep out would get in.
 static bool AddNames(AccessControlList& out, const NamesList& list, uint32_t right,
                      const IParser& parser, IReportMessageParams& report) {
   for (const VUnicodeString& entry : list.names) {

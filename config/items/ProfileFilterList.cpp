@@ -24,8 +24,8 @@ static bool ReadEntries(VStringArray& out, const VStringArray& blocks, IParser& 
   return true;
 }
 
-// Warns of entries that never count: a denial behind a permission for the same clients or for more,
-// and a permission behind such a denial.
+// Warns of entries that have no effect: a denial behind an entry that allows all of its clients,
+// and a permission behind an entry that denies them.
 static void WarnOfEntries(const VStringArray& texts, const IParser& parser) {
   ConnectionFilterList others[2];
   for (const VUnicodeString& text : texts) {

@@ -32,10 +32,10 @@ using HttpsListenAddressArray = ListenAddressArray<HttpListenAddress>;
 
 struct HttpListenAddressArray : HttpsListenAddressArray {
   HttpListenAddressArray() = default;
-  // With port 80. Invalid and repeated addresses are left out.
+  // Gives all addresses port 80. Invalid and repeated ones are left out.
   explicit HttpListenAddressArray(const VStringArray& addresses);
 
-  bool redirectToHttps = true;  // the file has an option of its own for it
+  bool redirectToHttps = true;  // the configuration file has an option for this
 
   void Load(VProfileKey& key, bool withCredentials = true);
   bool Save(VProfileKey& key, bool withCredentials = true);

@@ -14,7 +14,7 @@ struct SubconfigLocationInfo {
 
   ConnectionFilterListEntry clients;
   VUnicodeString path;
-  // For maps that are kept as numbered sub-keys, see SubconfigMapEdits.h. Not compared.
+  // SubconfigMapEdits.h uses these, for maps that are kept as numbered sub-keys. Not compared.
   int32_t position = -1;
   VUnicodeString subkeyName{};
 

@@ -80,13 +80,13 @@ struct VirtualRoot {
 
   // The root names no directory: its users get the whole file system.
   bool IsUnrestricted() const;
-  // Of an Sftp root: «sftp://files.example/pub». No program calls this yet.
+  // For an Sftp root, «sftp://files.example/pub». No program calls this yet.
   VUnicodeString GetDisplayName() const;
 
   bool operator==(const VirtualRoot&) const = default;
 };
 
-// In the order in which sessions set them up. Without any root, users have the whole file system.
+// Sessions set the roots up in this order. Without any root, users have the whole file system.
 using VirtualRootArray = std::vector<VirtualRoot>;
 
 std::vector<AccessControlList*> GetAccessLists(VirtualRootArray& roots);

@@ -81,7 +81,8 @@ bool ConfigFileParser::ReadStatement(VString& option, VString& value,
     return false;
   }
   StripComment(value);
-  // As other programs write it. Before a block it does no harm.
+  // Other programs write «Option = value». Here the «=» would belong to the value. Before a block
+  // it does no harm.
   if (value.Left(2) == "= " && value.find('{') == VString::npos) {
     Fail(report, msg::MalformedStatement);
     LogConfigWarning(report);

@@ -40,7 +40,7 @@ std::optional<uint32_t> ParseSubkeyIndex(const VUnicodeString& name) {
   return number;
 }
 
-// One above the highest in use.
+// The number above the highest one in use.
 static uint32_t FindNextNumber(VProfileKey& list, const wchar_t* prefix) {
   uint32_t next = 0;
   for (const VUnicodeString& name : list.GetSubKeys()) {

@@ -10,8 +10,8 @@ class ExtensionList {
   explicit ExtensionList(VStringArray entries);
 
   const VStringArray& GetEntries() const { return entries_; }
-  // With ", " between them. «exe bat» and «exe;bat» are among them: they match only names that end
-  // so, and were probably meant as two.
+  // The entries that aren't valid, with ", " between them. «exe bat» and «exe;bat» are among them,
+  // though they match names that end so: they were probably meant as two entries.
   const VUnicodeString& GetInvalidEntries() const { return invalid_; }
 
   bool IsEmpty() const { return extensions_.IsEmpty(); }  // of valid entries

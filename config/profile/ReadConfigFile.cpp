@@ -18,7 +18,7 @@ bool ReadConfigFile(const ConfigText& file, const TakeConfigStatement& take,
     report.AddMessageInsert(file.error);
     return false;
   }
-  // Nothing behind it would be read, as after a power cut that has left zeros.
+  // A power cut may leave zeros in the file. Nothing behind the first of them would be read.
   const std::string_view text = file.text;
   if (const size_t zero = text.find('\0'); zero != text.npos) {
     report.Reset(msg::MalformedStatement);

@@ -22,7 +22,7 @@ bool ReadConfigFile(const ConfigText& file, const TakeConfigStatement& take,
 void LogConfigWarning(IReportMessageParams& report);
 void ForgetConfigWarnings();
 
-// The same for a message with text inserts: WarnOfConfig(msg::OptionNeedsOther, option, other).
+// Logs a warning with text inserts: WarnOfConfig(msg::OptionNeedsOther, option, other).
 template <class... Inserts>
 void WarnOfConfig(uint32_t id, const Inserts&... inserts) {
   VReportMessageParams message(id);

@@ -20,7 +20,7 @@ enum class TriggerEvent {
 };
 inline constexpr int kTriggerEventCount = 15;
 
-// As log lines call it; null for a number that is no event.
+// The event's name in log lines; null for a number that is no event.
 const wchar_t* TriggerEventName(TriggerEvent event);
 
 constexpr bool IsFolderEvent(TriggerEvent event) {

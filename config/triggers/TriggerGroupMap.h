@@ -28,8 +28,8 @@ class TriggerGroupMap {
     return groups_.at(static_cast<size_t>(event));
   }
 
-  // Makes the command the event's only trigger; an empty one leaves it without. Answers whether it
-  // has one now.
+  // Makes the command the event's only trigger. With an empty command the event has none. Answers
+  // whether it has one now.
   bool SetCommand(TriggerEvent event, const VUnicodeString& command);
 
   // What runs when the event happens: copies, so that a reload doesn't change a running trigger.
