@@ -21,7 +21,7 @@ class TervoxServerUnix final : public VServerUnix {
   uint32_t TestDaemonSettings(KovelConfig& config, bool isForReload) override;
   std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) override;
   void ReportStarted() override;
-  void OnReloaded() override {
+  void OnReloaded() override {  // the entries consist of their addresses only
     WarnOfKeptSockets([](const ListenEntry&, const ListenEntry&) { return true; });
   }
   VUnknownPointer<CommonClientSession> CreateClientSession() override;

@@ -51,7 +51,7 @@ int PamAuthenticator::Transact(PamSession& pam, IUser& user) {
 }
 
 void PamAuthenticator::Run(PamSession& pam, IUser& user) {
-  const LoginWatch watch;  // Cancel waits for this thread, which may wait for PAM
+  const LoginWatch watch;  // PAM may never answer, and Cancel waits for this thread
   pam.SetConversation([&](int count, const pam_message** messages, pam_response** responses) {
     return Converse(user, count, messages, responses);
   });

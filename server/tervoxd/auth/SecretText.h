@@ -6,5 +6,5 @@
 // database expect. False if the text can't be read, or has characters that this encoding lacks:
 // with replacements, different secrets would become equal.
 bool ReadSecretText(SSH2::SSHPacket& packet, VString& secret);
-// The same without a conversion.
+// Reads a password or an answer as it is, without a conversion.
 bool ReadSecretBytes(SSH2::SSHPacket& packet, VString& secret);

@@ -14,7 +14,7 @@ class AgentForwarding {
   AgentForwarding(const AgentForwarding&) = delete;
   AgentForwarding& operator=(const AgentForwarding&) = delete;
 
-  // For the variable SSH_AUTH_SOCK.
+  // The value of SSH_AUTH_SOCK.
   const VString& GetPath() const { return path_; }
 
  private:

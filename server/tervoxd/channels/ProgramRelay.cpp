@@ -100,7 +100,7 @@ void ProgramRelay::EndInput() {
 
 // ---- Output. ----
 
-// As much as can be sent now, in whole messages when it is more than one.
+// How much output can be sent now. If that is more than one message, only whole messages count.
 size_t ProgramRelay::GetReadSize() const {
   if (!channel_ || !kept_.empty() || unsent_ >= kMostUnsent) return 0;
   const size_t message = channel_->GetRemoteMaxData();

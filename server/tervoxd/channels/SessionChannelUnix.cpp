@@ -152,8 +152,8 @@ static winsize ReadWindowSize(SSHPacket& packet) {
           static_cast<uint16_t>(height)};
 }
 
-// Terminals, displays and agents' sockets are for programs. The machine has few terminals: users
-// who may run nothing must not take them from the others.
+// Only programs need a terminal, a display or an agent. The machine has few terminals, so a user
+// who may not run programs gets none.
 bool SessionChannelUnix::MayRunPrograms() const {
   if (session_->HasRight(access_type::kShell) ||
       session_->HasRight(access_type::kRemoteExecution)) {

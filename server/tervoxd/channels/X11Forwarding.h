@@ -21,7 +21,7 @@ class X11Forwarding {
   X11Forwarding(const X11Forwarding&) = delete;
   X11Forwarding& operator=(const X11Forwarding&) = delete;
 
-  // For the variable DISPLAY.
+  // The value of DISPLAY.
   const VString& GetDisplay() const { return display_; }
   // Runs xauth to store the cookie. Call it before the user's program starts.
   void SaveCookie(const EnvironmentTable& environment) const;

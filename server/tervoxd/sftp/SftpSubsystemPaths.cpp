@@ -89,7 +89,7 @@ void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
   if (const Status read = ReadAttributes(id, request, attributes); !read) {
     return Log(msg::SftpNotChanged, path, read);
   }
-  // Before version 5 a client is not told which attributes are supported.
+  // Before version 5 clients aren't told which attributes are supported, so others aren't refused.
   if (version_ >= 5 && attributes.flags & ~kAcceptedAttributes) {
     return SendStatus(id, Status(EOPNOTSUPP));
   }

@@ -60,8 +60,7 @@ void GssapiAuthenticator::ChooseMechanism(SSHPacket& request) {
   for (SSHPacket::Bytes oid; count > 0 && request.GetStringInPlace(&oid); --count) {
     const VString mechanism = SSH2::DecodeMechanism(oid);
     pump.Trace(SSH2::kLevelEvents, L"RECV : USERAUTH_GSSAPI_OID [%1!hs!]", mechanism);
-    // Erased, so that a client can't have the same line logged again and again by repeating the
-    // mechanism.
+    // Each mechanism is tried once: by repeating it, a client could fill the log.
     if (std::erase(supported, mechanism) == 0 || !IsForLogins(mechanism)) continue;
 
     context_->SetMechanism(mechanism);
@@ -120,8 +119,8 @@ void GssapiAuthenticator::OnToken(SSHPacket& packet) {
   VGssapiUserContext::Token answer;
   SSH2::IPacketPump& pump = service_.GetPacketPump();
   if (context_->AcceptContext(token, answer)) return SSH2::SendGssapiToken(pump, answer);
-  // After a plain token that fails, a client begins its next method, and takes our FAILURE for the
-  // answer to that.
+  // The token is sent as an error token. If a client fails at a plain token, it begins its next
+  // method, and takes the FAILURE that follows for the answer to that.
   SSH2::SendGssapiToken(pump, answer, SSH2::SSH_MSG_USERAUTH_GSSAPI_ERRTOK);
   Fail(context_->GetLastError());
 }
