@@ -116,7 +116,7 @@ void ScpDownload::ChooseItem() {
   VString path = matches_[nextMatch_++];
   path.TrimRight('/');  // clients may write «file/» even for a file
   if (path.IsEmpty()) path = "/";
-  SftpAttrib attributes(kAttributeVersion);
+  SftpAttrib attributes;
   const Status found = file_calls::Stat(files_, path, attributes);
   if (!found) return client_.Warn(msg::ScpNotTransmitted, path, found);
   Offer(path, std::move(attributes));

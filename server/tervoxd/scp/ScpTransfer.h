@@ -18,8 +18,6 @@ class ScpTransfer {
   virtual void Abandon() = 0;
 
  protected:
-  static constexpr uint32_t kAttributeVersion = 6;  // the SFTP version with all attributes
-
   ScpTransfer(ScpClient& client, VirtualFileSystem& files) : client_(client), files_(files) {}
 
   // Moves the beginning of `data` to `line_`, up to a line feed. True once `line_` holds the whole

@@ -16,7 +16,7 @@ ScpUpload::ScpUpload(ScpClient& client, VirtualFileSystem& files, const ScpComma
     : ScpTransfer(client, files), command_(command), target_(command.paths[0].text) {}
 
 void ScpUpload::Start() {
-  SftpAttrib attributes(kAttributeVersion);
+  SftpAttrib attributes;
   isDirectory_ = file_calls::Stat(files_, target_, attributes);
   if (!isDirectory_) {
     const std::vector<VString> matches = FindMatches(files_, command_.paths[0], Case::Matters);
@@ -125,7 +125,7 @@ void ScpUpload::FinishFile(Answer answer) {
   if (file.status && answer == Answer::Success) file.status = file.handle->CutOffRest();
   Status preserved;
   if (command_.preserves) {  // else a file that was there keeps its mode
-    SftpAttrib attributes(kAttributeVersion);
+    SftpAttrib attributes;
     attributes.SetPermissions(file.mode);
     PutTimes(attributes, file.times);
     preserved = file_calls::SetStat(*file.handle, attributes);
@@ -152,7 +152,7 @@ void ScpUpload::BeginDirectory(const ScpItem& item) {
   Directory directory{GetPath(item), std::exchange(times_, {}), {}};
 
   // The user must be able to write to the directory until its files are there.
-  SftpAttrib attributes(kAttributeVersion);
+  SftpAttrib attributes;
   attributes.SetPermissions(item.mode | S_IRWXU);
   const Status created = file_calls::CreateDirectory(files_, directory.path, attributes);
   const bool exists = created || (file_calls::Stat(files_, directory.path, attributes) &&
@@ -170,7 +170,7 @@ void ScpUpload::EndDirectory() {
   if (directories_.empty()) return client_.End();
   const Directory directory = std::move(directories_.back());
   directories_.pop_back();
-  SftpAttrib attributes(kAttributeVersion);
+  SftpAttrib attributes;
   if (directory.mode) attributes.SetPermissions(*directory.mode);
   PutTimes(attributes, directory.times);
   if (attributes.flags != 0) {
