@@ -185,7 +185,7 @@ void FtpsClientSession::Terminate(const VReportMessageParams& reason) {
 void FtpsClientSession::EndSession() {
   if (processor_) return processor_->Close();
   CloseSocket();
-  GetServer()->RequestStop(0);
+  GetServer()->RequestExit(0);
 }
 
 void FtpsClientSession::OnCommandProcessorClosed(uint32_t error) {
@@ -197,7 +197,7 @@ void FtpsClientSession::OnCommandProcessorClosed(uint32_t error) {
   Log(topic::kConnection, end);
   Logout();
   StopTimers();
-  GetServer()->RequestStop(0);
+  GetServer()->RequestExit(0);
 }
 
 void FtpsClientSession::Shutdown() {

@@ -156,7 +156,7 @@ void HttpsClientSession::EndSession() {
   hasEnded_ = true;
   StopTimers();
   CloseSocket();
-  GetServer()->RequestStop(0);
+  GetServer()->RequestExit(0);
 }
 
 void HttpsClientSession::Shutdown() {

@@ -74,9 +74,9 @@ bool ConnectionFilterList::RestrictsFamily(int family) const {
          std::ranges::any_of(entries_, isAllowed);
 }
 
-bool ConnectionFilterList::IsTrustedAddress(const ResolvedHost& host, uint16_t port) const {
+bool ConnectionFilterList::IsTrustedAddress(const ResolvedHost& host) const {
   const auto match = std::find_if(entries_.begin(), entries_.end(), [&](const auto& entry) {
-    return MatchEntry(entry, host, port) == Match::Yes;
+    return MatchEntry(entry, host, /*port=*/0) == Match::Yes;
   });
   return match != entries_.end() && match->IsAllow() &&
          match->GetKind() == ConnectionFilterListEntry::Kind::Address;

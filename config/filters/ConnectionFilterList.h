@@ -37,7 +37,7 @@ class ConnectionFilterList {
 
   // Whether the first match allows this very address. Such a client is never banned. Entries for
   // networks don't count: the default ones would exempt everyone.
-  bool IsTrustedAddress(const ResolvedHost& host, uint16_t port) const;
+  bool IsTrustedAddress(const ResolvedHost& host) const;
 
  private:
   bool AllowsAll(int family) const;

@@ -18,7 +18,7 @@
 #include "server/daemon/DaemonMessages.h"
 #include "server/daemon/Detachment.h"
 #include "server/daemon/PidFile.h"
-#include "server/daemon/ProcessIdentity.h"
+#include "server/daemon/ProgramNames.h"
 #include "server/daemon/SharedMessages.h"
 #include "server/daemon/VServerUnix.h"
 #include "server/logging/LogSettings.h"

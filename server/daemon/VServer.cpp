@@ -12,7 +12,7 @@
 #include "config/filters/FilterMessages.h"
 #include "config/items/ItemMessages.h"
 #include "server/daemon/DaemonMessages.h"
-#include "server/daemon/ProcessIdentity.h"
+#include "server/daemon/ProgramNames.h"
 #include "server/logging/LogSettings.h"
 #include "server/remote/RemoteRoots.h"
 #include "ssh/library/SSHLibrary.h"

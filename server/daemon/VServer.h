@@ -47,7 +47,7 @@ class VServer : public VUnknown<Interface::VServer> {
   const SocketFactory& GetSocketFactory() const override { return socketFactory_; }
   void ResolveAccessLists() override;
   void RefreshAccounts() override;
-  bool CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) override;
+  bool IsHostAllowed(const IClientSession& session, const ResolvedHost& client) override;
   void DenyHostPermanently(const AddressPointer& address, uint32_t failures) override;
   void DenyHostTemporarily(const AddressPointer& address, time_t time) override;
   const ConnectionFilterList& GetConnectionFilterList() const override {

@@ -69,7 +69,7 @@ bool VServer::IsConnectionLimitReached(size_t connections) const {
   return limit != 0 && connections >= limit;
 }
 
-bool VServer::CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) {
+bool VServer::IsHostAllowed(const IClientSession& session, const ResolvedHost& client) {
   // Other sessions may have banned hosts in the file.
   if (const wchar_t* const path = config_->DenyHostsFile->c_str();
       config_->DenyHostAfterFailure && VFileStatus(path).Exists()) {
@@ -77,7 +77,7 @@ bool VServer::CheckDenyHosts(const IClientSession& session, const ResolvedHost& 
   }
   VReportMessageParams refusal;
   if (denyHosts_.IsHostAllowed(client, config_->DenyHostUnbanTime, refusal,
-                               connectionFilters_.IsTrustedAddress(client, 0))) {
+                               connectionFilters_.IsTrustedAddress(client))) {
     return true;
   }
   session.InsertSessionId(refusal);

@@ -16,7 +16,7 @@
 #include "server/actions/Trigger.h"
 #include "server/daemon/DaemonLog.h"
 #include "server/daemon/DaemonMessages.h"
-#include "server/daemon/ProcessIdentity.h"
+#include "server/daemon/ProgramNames.h"
 #include "server/daemon/Signals.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/remote/RemoteOutage.h"
@@ -108,7 +108,7 @@ void VServerUnix::Shutdown() {
 
 // ---- The loop. ----
 
-void VServerUnix::RequestStop(uint32_t reason) {
+void VServerUnix::RequestExit(uint32_t reason) {
   stopRequested_ = true;
   stopReason_ = reason;
 }
@@ -142,7 +142,7 @@ void VServerUnix::Terminate() {
   isTerminating_ = true;
   PendingOutput::StopWaiting();
   if (session_) return session_->Terminate(VReportMessageParams(msg::ProcessTerminated));
-  RequestStop(msg::ProcessTerminated);
+  RequestExit(msg::ProcessTerminated);
 }
 
 bool VServerUnix::MayStop() {

@@ -32,7 +32,7 @@ class VServerUnix : public VServer {
 
   // ITervox
   void RegisterChild(pid_t pid, IChildNotify* sink) override;
-  void RequestStop(uint32_t reason) override;
+  void RequestExit(uint32_t reason) override;
   bool IsTerminating() const override;
   void NoteLogin() override;
 

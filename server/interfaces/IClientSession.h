@@ -8,7 +8,7 @@ class TriggerQueue;
 class TriggerFileTransferredList;
 
 // One client connection, as channels, file systems and triggers see it in the session's process.
-class IClientSession : public IInsertSessionId {
+class IClientSession : public IHasSessionId {
  public:
   // Fills in the session number, the addresses and the user name.
   virtual void SetLogEventInfo(VLogEvent& event) const = 0;

@@ -31,7 +31,7 @@ class ITervox {
   virtual void RegisterChild(pid_t pid, IChildNotify* sink) = 0;
   // Ends this process once its triggers have run and its log is sent. The reason is logged unless
   // it is 0.
-  virtual void RequestStop(uint32_t reason) = 0;
+  virtual void RequestExit(uint32_t reason) = 0;
   virtual bool IsTerminating() const { return false; }  // SIGTERM came, handled yet or not
   // The session's client has logged in, and no longer counts as one without a log-in.
   virtual void NoteLogin() {}
@@ -43,7 +43,7 @@ class ITervox {
   virtual void RefreshAccounts() {}
 
   // ---- Who may connect. ----
-  virtual bool CheckDenyHosts(const IClientSession& session, const ResolvedHost& client) = 0;
+  virtual bool IsHostAllowed(const IClientSession& session, const ResolvedHost& client) = 0;
   virtual void DenyHostPermanently(const AddressPointer& address, uint32_t failures) = 0;
   virtual void DenyHostTemporarily(const AddressPointer& address, time_t time) = 0;
   virtual const ConnectionFilterList& GetConnectionFilterList() const = 0;

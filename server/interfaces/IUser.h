@@ -6,7 +6,7 @@
 #include "Library/VUtils/system/EnvironmentBlock.h"
 #include "Library/VUtils/text/VStringArray.h"
 #include "config/accounts/AccessControlList.h"
-#include "server/interfaces/IInsertSessionId.h"
+#include "server/interfaces/IHasSessionId.h"
 
 class IClientSession;
 class KovelConfig;
@@ -32,7 +32,7 @@ enum class AccountOutcome {  // of IUser::LogIn
 // The user of a session: a Unix account, or a user of the internal database, who works under one
 // configured Unix account. The client may name another user until the log-in has succeeded. Used on
 // the event loop's thread.
-class IUser : public IInsertSessionId {
+class IUser : public IHasSessionId {
  public:
   virtual void SetSessionId(uint32_t number) = 0;
 

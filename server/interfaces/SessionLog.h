@@ -23,7 +23,7 @@ void AddInsert(VReportMessageParams& message, const Text& insert) {
 
 // The number is %1, the inserts follow. `owner` is the session or its user.
 template <class... Inserts>
-VReportMessageParams MakeSessionMessage(const IInsertSessionId& owner, uint32_t id,
+VReportMessageParams MakeSessionMessage(const IHasSessionId& owner, uint32_t id,
                                         const Inserts&... inserts) {
   VReportMessageParams message(id);
   owner.InsertSessionId(message);

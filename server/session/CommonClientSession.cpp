@@ -85,22 +85,22 @@ void CommonClientSession::SetConnectionAddresses(IInternetAddress* client,
   local_ = local;
   host_.addresses = {client_};
   user_->SetClientHost(GetClientAddressText());
-  isConfigured_ = LoadSubconfiguration(
+  isNetworkSubconfigurationValid_ = LoadSubconfiguration(
       networkSettings_, msg::LoadingLocationSubconfig,
       FindLocationSubconfig(GetServerConfig()->SubconfigurationNetworkMap, client));
 }
 
 bool CommonClientSession::ApplyUserSubconfiguration() {
-  if (isUserConfigured_) return true;
+  if (isUserSubconfigurationApplied_) return true;
   GetServer()->ResolveAccessLists();
   if (networkSettings_) networkSettings_->ResolveAccessLists();
-  isUserConfigured_ = LoadSubconfiguration(userSettings_, msg::LoadingUserSubconfig,
-                                           user_->FindSubconfiguration(*GetServerConfig()));
-  return isUserConfigured_;
+  isUserSubconfigurationApplied_ = LoadSubconfiguration(
+      userSettings_, msg::LoadingUserSubconfig, user_->FindSubconfiguration(*GetServerConfig()));
+  return isUserSubconfigurationApplied_;
 }
 
 void CommonClientSession::DropUserSubconfiguration() {
-  isUserConfigured_ = false;
+  isUserSubconfigurationApplied_ = false;
   userSettings_.reset();
   UpdateDebugLevel();
 }

@@ -172,8 +172,9 @@ class CommonClientSession : public VUnknown<IClientSession> {
 
   // Admission.
   VReportMessageParams refusal_;
-  bool isConfigured_ = true;  // false: the network's sub-configuration failed to load
-  HostnameResolution host_;   // the client's address and confirmed name, for filters
+  bool isNetworkSubconfigurationValid_ =
+      true;                  // false: the network's sub-configuration failed to load
+  HostnameResolution host_;  // the client's address and confirmed name, for filters
 
   // The log-in.
   bool isUserCounted_ = false;
@@ -183,7 +184,8 @@ class CommonClientSession : public VUnknown<IClientSession> {
 
   // The user's sub-configuration lies over the network's, which lies over the server's.
   std::unique_ptr<Subconfiguration> networkSettings_, userSettings_;
-  bool isUserConfigured_ = false;  // also true if there is no sub-configuration for the user
+  bool isUserSubconfigurationApplied_ =
+      false;  // also true if there is no sub-configuration for the user
   int debugLevel_ = 0;
 
   Deadline authenticationTimer_;

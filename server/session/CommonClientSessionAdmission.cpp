@@ -16,14 +16,14 @@
 
 void CommonClientSession::CheckConnectionAllowed() {
   if (refusal_.GetMessageId() != 0) return RefuseConnection(refusal_);
-  if (!isConfigured_) return EndSession();
+  if (!isNetworkSubconfigurationValid_) return EndSession();
 
-  FilterDecision decision = GetConnectionFilterList().Check(host_, 0);
+  FilterDecision decision = GetConnectionFilterList().Check(host_, /*port=*/0);
   if (decision.answer == FilterAnswer::NameNeeded) {
     if (!FindClientName()) {
       return RefuseConnection(MakeSessionMessage(*this, msg::SessionClosed));
     }
-    decision = GetConnectionFilterList().Check(host_, 0);
+    decision = GetConnectionFilterList().Check(host_, /*port=*/0);
   }
   if (decision.answer != FilterAnswer::Allowed) {
     Log(topic::kConnection, msg::ConnectionFiltered, GetClientAddressText(),
@@ -91,7 +91,7 @@ bool CommonClientSession::FindClientName() {
 
 bool CommonClientSession::IsUserFiltered() {
   if (!HasUserSubconfiguration()) return false;
-  const auto check = [this] { return GetConnectionFilterList().Check(host_, 0).answer; };
+  const auto check = [this] { return GetConnectionFilterList().Check(host_, /*port=*/0).answer; };
   FilterAnswer answer = check();
   if (answer == FilterAnswer::NameNeeded && FindClientName()) answer = check();
   if (answer == FilterAnswer::Allowed) return false;

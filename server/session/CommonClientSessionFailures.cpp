@@ -29,7 +29,7 @@ static bool IsWhiteListed(const KovelConfig& config, const AddressPointer& clien
 
 bool CommonClientSession::IsTrusted() const {
   return !GetServerConfig()->DenyHostAfterFailure ||
-         GetConnectionFilterList().IsTrustedAddress({{}, {client_}, {}}, 0);
+         GetConnectionFilterList().IsTrustedAddress({{}, {client_}, {}});
 }
 
 bool CommonClientSession::OnAuthenticationFailure() {
@@ -64,7 +64,7 @@ bool CommonClientSession::OnAuthenticationFailure() {
 }
 
 bool CommonClientSession::IsClientBanned() const {
-  return !GetServer()->CheckDenyHosts(*this, host_);
+  return !GetServer()->IsHostAllowed(*this, host_);
 }
 
 void CommonClientSession::RecordLoginSuccess(const char* method) {

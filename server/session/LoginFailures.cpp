@@ -9,7 +9,7 @@ bool LoginFailures::Record(IClientSession& session) {
   session.FireAuthenticationFailedTriggers(/*maximumReached=*/false);
   if (!isBanned && !AreRetriesUsedUp()) return false;
 
-  LogForSession(session, topic::kAuthentication, msg::LoginFailed,
+  LogForSession(session, topic::kAuthentication, msg::RetriesUsedUp,
                 session.GetUser()->GetDisplayName());
   session.FireAuthenticationFailedTriggers(/*maximumReached=*/true);
   return true;

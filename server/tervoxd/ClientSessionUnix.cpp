@@ -255,7 +255,7 @@ void ClientSessionUnix::Terminate(const VReportMessageParams& reason) {
 void ClientSessionUnix::EndSession() {
   CloseSocket();
   transport_.Release();
-  GetServer()->RequestStop(0);  // ends this session's process
+  GetServer()->RequestExit(0);
 }
 
 void ClientSessionUnix::OnClosed(const IReportMessageParams& error, SSH2::CloseInitiator initiator,
@@ -265,7 +265,7 @@ void ClientSessionUnix::OnClosed(const IReportMessageParams& error, SSH2::CloseI
   StopTimers();
   remoteForwards_.reset();
   transport_.Release();
-  GetServer()->RequestStop(0);  // ends this session's process
+  GetServer()->RequestExit(0);
 }
 
 void ClientSessionUnix::LogClose(const IReportMessageParams& error,

@@ -4,7 +4,7 @@
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/system/Paths.h"
 #include "server/daemon/DaemonMessages.h"
-#include "server/daemon/ProcessIdentity.h"
+#include "server/daemon/ProgramNames.h"
 #include "server/interfaces/LogTopics.h"
 #include "server/logging/LogSettings.h"
 #include "server/tervoxd/ClientSessionUnix.h"

@@ -29,9 +29,9 @@ bool AllowsUsage(const SSH2::PublicKey& key, const char* usage) {
 KeyFolderChecks GetChecks(const KovelConfig& config, const VUnicodeString& boundary) {
   switch (config.PublickeyPathPermissionChecking) {
     case PublickeyPathPermissionChecking::VeryStrict:
-      return {.folders = true};
+      return {.checksFolders = true};
     case PublickeyPathPermissionChecking::Strict:
-      return {.folders = true, .boundary = boundary};
+      return {.checksFolders = true, .boundary = boundary};
     case PublickeyPathPermissionChecking::None:
       break;
   }

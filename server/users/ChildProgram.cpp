@@ -68,7 +68,7 @@ void ChildProgram::Run(int reports) const {
   RestoreSignals();
   if (setsid() == -1) Tell(reports, msg::NoNewLogonSession);
   if (!TakeStreams(streams)) Tell(reports, msg::ProgramNotStarted);
-  if (streams.leavesNothing && !ForkFromKeeper()) Tell(reports, msg::ProgramNotStarted);
+  if (streams.killsDescendants && !ForkFromKeeper()) Tell(reports, msg::ProgramNotStarted);
   if (const uint32_t failure = takeOnIdentity()) Tell(reports, failure);
   if (chdir(home) != 0) {
     Tell(reports, msg::HomeNotEntered);

@@ -14,7 +14,7 @@ struct ProcessPipes {
 
   pid_t process = -1;  // the leader of its session and process group
   // All processes that the program has started end with it, or once these streams are closed.
-  bool leavesNothing = false;
+  bool killsDescendants = false;
   // Called for each step that has failed in the child, with its errno. True: it has logged the
   // failure.
   std::function<bool(uint32_t message, int error)> onReport{};

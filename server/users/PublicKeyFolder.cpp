@@ -63,15 +63,15 @@ static void DropOwnGroup(const IUser& user, struct stat& status) {
 }
 
 bool PublicKeyFolder::AreSafe(const VUnicodeString& folders) const {
-  if (!checks_.folders) return true;
+  if (!checks_.checksFolders) return true;
   const VFileStatus boundary(checks_.boundary.c_str());
   for (VUnicodeString path = folders; !path.IsEmpty(); path = VGetDirectoryPart(path)) {
     const struct stat status = VFileStatus(path.c_str()).GetStat();
     if (boundary.Exists() && IsSameFile(status, boundary.GetStat())) break;
-    const Fault fault = MayBeStrangersLink(path) ? Fault::OfStranger : FindFault(status);
+    const Fault fault = MayBeOtherUsersLink(path) ? Fault::OfOtherUser : FindFault(status);
     if (fault == Fault::None) continue;
     const uint32_t reason =
-        fault == Fault::Writable ? msg::PublicKeyFolderWritable : msg::PublicKeyFolderOfStranger;
+        fault == Fault::Writable ? msg::PublicKeyFolderWritable : msg::PublicKeyFolderOfOtherUser;
     Log(VReportMessageParams(reason).With(folder_).With(path));
     return false;
   }
@@ -101,16 +101,16 @@ bool PublicKeyFolder::FollowLinks(VUnicodeString& file) const {
 PublicKeyFolder::Fault PublicKeyFolder::FindFault(struct stat status) const {
   if (!checks_.isCommon) DropOwnGroup(*user_, status);
   if (status.st_mode & (S_IWGRP | S_IWOTH)) return Fault::Writable;
-  return IsOfStranger(status.st_uid) ? Fault::OfStranger : Fault::None;
+  return IsOfOtherUser(status.st_uid) ? Fault::OfOtherUser : Fault::None;
 }
 
-bool PublicKeyFolder::IsOfStranger(uid_t owner) const {
+bool PublicKeyFolder::IsOfOtherUser(uid_t owner) const {
   return !checks_.isCommon && owner != 0 && owner != user_->GetUid();
 }
 
 // If other users can write to a folder, they can replace a link in it, or move one there, that
 // leads to their own keys.
-bool PublicKeyFolder::MayBeStrangersLink(const VUnicodeString& path) const {
+bool PublicKeyFolder::MayBeOtherUsersLink(const VUnicodeString& path) const {
   std::string native;
   struct stat status;
   const bool isLink = VFileNameToNative(path, native) && lstat(native.c_str(), &status) == 0 &&
@@ -119,7 +119,7 @@ bool PublicKeyFolder::MayBeStrangersLink(const VUnicodeString& path) const {
   struct stat folder = VFileStatus(VGetDirectoryPart(path).c_str()).GetStat();
   DropOwnGroup(*user_, folder);
   VUnicodeString target = path;
-  return IsOfStranger(FindOwner(status)) || (folder.st_mode & (S_IWGRP | S_IWOTH)) ||
+  return IsOfOtherUser(FindOwner(status)) || (folder.st_mode & (S_IWGRP | S_IWOTH)) ||
          !FollowLinks(target);
 }
 
@@ -177,7 +177,7 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
   struct stat status;
   VString contents;
   VUnicodeString present = place_.GetPath(name);
-  const bool followsLinks = !place_.IsGuarded() && checks_.folders;
+  const bool followsLinks = !place_.IsGuarded() && checks_.checksFolders;
   if (followsLinks && !FollowLinks(present)) {
     hasRefused_ = true;
     return false;
@@ -189,7 +189,7 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
     return false;
   } else if (const Fault fault = FindFault(status); fault != Fault::None) {
     const uint32_t reason =
-        fault == Fault::Writable ? msg::PublicKeyFileWritable : msg::PublicKeyFileOfStranger;
+        fault == Fault::Writable ? msg::PublicKeyFileWritable : msg::PublicKeyFileOfOtherUser;
     Log(MakeSessionMessage(*user_, reason, folder_, name));
     hasRefused_ |= name != first_;  // a key that is saved may replace the file of its name
     return false;

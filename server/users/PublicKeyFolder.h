@@ -10,7 +10,7 @@
 
 // Whether a key folder, and the folders that hold it, must be safe as well as its files.
 struct KeyFolderChecks {
-  bool folders = false;
+  bool checksFolders = false;
   VUnicodeString boundary = {};  // this folder and those above it aren't checked; empty: all are
   bool isCommon = false;         // its owner may be any account, as the administrator chooses
 };
@@ -45,10 +45,10 @@ class PublicKeyFolder {
   // the user's own group if the user is its only member, as on Debian.
   bool AreSafe(const VUnicodeString& folders) const;
   bool FollowLinks(VUnicodeString& file) const;  // false where that isn't safe
-  enum class Fault { None, Writable, OfStranger };
+  enum class Fault { None, Writable, OfOtherUser };
   Fault FindFault(struct stat status) const;
-  bool IsOfStranger(uid_t owner) const;
-  bool MayBeStrangersLink(const VUnicodeString& path) const;
+  bool IsOfOtherUser(uid_t owner) const;
+  bool MayBeOtherUsersLink(const VUnicodeString& path) const;
   bool MoveToNextFile();
   bool MoveTo(const VUnicodeString& name);
   void Log(const VReportMessageParams& message) const;

@@ -77,7 +77,7 @@ mode_t ProbeUmask(IUser& user, const IClientSession& session) {
     return mode_t{config->DefaultUmask};
   };
   ProcessPipes pipes;
-  pipes.leavesNothing = true;
+  pipes.killsDescendants = true;
   if (!StartShell(user, pipes)) {
     return fail(MakeSessionMessage(user, msg::UmaskShellNotStarted, name, ErrorText()));
   }

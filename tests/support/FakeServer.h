@@ -40,8 +40,8 @@ class FakeServer : public ITervox {
     std::erase_if(children_, [pid](const auto& child) { return child.first == pid; });
     children_.emplace_back(pid, VUnknownPointer<IChildNotify>::Retain(sink));
   }
-  void RequestStop(uint32_t) override { isStopRequested = true; }
-  bool CheckDenyHosts(const IClientSession&, const ResolvedHost&) override { return true; }
+  void RequestExit(uint32_t) override { isStopRequested = true; }
+  bool IsHostAllowed(const IClientSession&, const ResolvedHost&) override { return true; }
   void DenyHostPermanently(const AddressPointer&, uint32_t) override {}
   void DenyHostTemporarily(const AddressPointer&, time_t) override {}
   const ConnectionFilterList& GetConnectionFilterList() const override { return connectionFilters; }

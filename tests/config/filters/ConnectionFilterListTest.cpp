@@ -137,7 +137,7 @@ TEST(ConnectionFilterList, DefaultEntriesAllowEveryoneAndTrustNobody) {
     EXPECT_TRUE(list.AddEntry(entry));
   }
   EXPECT_EQ(list.Check(Host("203.0.113.9"), 0).answer, FilterAnswer::Allowed);
-  EXPECT_FALSE(list.IsTrustedAddress(Host("203.0.113.9"), 0));
+  EXPECT_FALSE(list.IsTrustedAddress(Host("203.0.113.9")));
   if (IsIPv6Supported()) {
     EXPECT_EQ(list.Check(Host("2001:db8::1"), 0).answer, FilterAnswer::Allowed);
   }
@@ -146,7 +146,7 @@ TEST(ConnectionFilterList, DefaultEntriesAllowEveryoneAndTrustNobody) {
 TEST(ConnectionFilterList, TrustsAnAllowedAddressBehindNameEntries) {
   const auto list = List(
       {L"H,deny,bad.test,0", L"I,deny,10.1.2.4,0", L"I,allow,10.1.2.3,0", L"I,allow,10.1.2.4,0"});
-  EXPECT_TRUE(list.IsTrustedAddress(Host("10.1.2.3"), 0));
-  EXPECT_FALSE(list.IsTrustedAddress(Host("10.1.2.4"), 0));
-  EXPECT_FALSE(list.IsTrustedAddress(Host("10.1.2.5"), 0));
+  EXPECT_TRUE(list.IsTrustedAddress(Host("10.1.2.3")));
+  EXPECT_FALSE(list.IsTrustedAddress(Host("10.1.2.4")));
+  EXPECT_FALSE(list.IsTrustedAddress(Host("10.1.2.5")));
 }

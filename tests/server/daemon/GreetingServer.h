@@ -66,7 +66,7 @@ class GreetingSession final : public CommonClientSession {
     timer_.Cancel();
     CloseSocket();
     GetServer()->GetLoginTables().RemoveUserConnection(getpid());
-    GetServer()->RequestStop(0);
+    GetServer()->RequestExit(0);
   }
   void RefuseConnection(const VReportMessageParams& message) override {
     isLastWord_ = true;

@@ -11,7 +11,7 @@
 #include "config/items/ItemMessages.h"
 #include "config/profile/ProfileMessages.h"
 #include "server/daemon/DaemonMessages.h"
-#include "server/daemon/ProcessIdentity.h"
+#include "server/daemon/ProgramNames.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
 #include "tests/server/daemon/GreetingServer.h"
 
@@ -60,7 +60,7 @@ struct ChildSink final : VUnknown<IChildNotify> {
   void OnChildExit(pid_t pid, int status) override {
     EXPECT_EQ(pid, expected);
     EXPECT_EQ(WEXITSTATUS(status), 7);
-    GetServer()->RequestStop(0);
+    GetServer()->RequestExit(0);
   }
   pid_t expected = 0;
 };
@@ -82,7 +82,7 @@ TEST_F(ServerTest, ReapsOnlyItsOwnChildren) {
 TEST_F(ServerTest, ListensWhereItCan) {
   Start("");
   server_->entries = {{"nowhere"}, {"192.0.2.1:1"}, {"[::]:0"}};
-  GetSelector()->QueueCall([&] { server_->RequestStop(0); });
+  GetSelector()->QueueCall([&] { server_->RequestExit(0); });
   EXPECT_EQ(server_->Run(), 0u);
   EXPECT_TRUE(HasLogged("address nowhere is not a valid"));
   EXPECT_TRUE(HasLogged("Failed to start listening on address 192.0.2.1:1: "));

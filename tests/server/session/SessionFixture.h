@@ -77,7 +77,7 @@ class SessionServer final : public FakeServer {
 
   IHostnameResolver& GetHostnameResolver() override { return resolver; }
   LoginTables& GetLoginTables() override { return loginTables; }
-  bool CheckDenyHosts(const IClientSession&, const ResolvedHost& client) override {
+  bool IsHostAllowed(const IClientSession&, const ResolvedHost& client) override {
     return !loginTables.Contains(client.addresses.front()->ToNarrowString(false));
   }
   void DenyHostPermanently(const AddressPointer& address, uint32_t failures) override {

@@ -3,7 +3,7 @@
 #include "Library/VUtils/log/VLogEvent.h"
 
 // Something that belongs to a session, whose messages begin with the session's number.
-class IInsertSessionId : public IUnknown {
+class IHasSessionId : public IUnknown {
  public:
   virtual uint32_t GetSessionId() const = 0;
 

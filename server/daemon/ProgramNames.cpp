@@ -1,4 +1,4 @@
-#include "server/daemon/ProcessIdentity.h"
+#include "server/daemon/ProgramNames.h"
 
 static VUnicodeString applicationName, configPath;
 
