@@ -15,7 +15,7 @@ void FireSessionTriggers(TriggerEvent event, IClientSession& session, IUser& use
   substitutions.SetSource(session.GetClientAddress().Get());
   substitutions.SetUser(user, *config);
   VUnicodeString protocols = session.GetProtocolNames();
-  protocols.MakeLower();  // as events of files have them
+  protocols.MakeLower();  // as in triggers for files
   substitutions.SetProtocol(protocols);
   if (files) substitutions.SetTransferredFiles(*files, *config);
 

@@ -3,8 +3,8 @@
 #include "config/triggers/TriggerEvent.h"
 #include "server/interfaces/IClientSession.h"
 
-// Runs what the configuration has for an event of the session: a log-in, a log-out, a failed
-// log-in, a user without virtual roots. `files` is given for a log-out. Keeps the thread's last
-// error.
+// Runs the triggers that the configuration has for an event of the session: a log-in, a log-out, a
+// failed log-in, or a user without virtual roots. `files` is only given for a log-out. Keeps the
+// thread's last error.
 void FireSessionTriggers(TriggerEvent event, IClientSession& session, IUser& user,
                          const TriggerFileTransferredList* files = nullptr);

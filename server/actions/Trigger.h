@@ -12,8 +12,8 @@
 // other kind fail.
 class Trigger final : public VUnknown<IChildNotify> {
  public:
-  // `record` is the template for log lines: session, addresses, user, and the event's file if it
-  // has one. Lines are logged under its topic, or as debug lines.
+  // `record` is the template for the trigger's log lines: it has the session, the addresses, the
+  // user and, for an event of a file, the file. Lines have its topic, or the one for debugging.
   static void Fire(TriggerEvent event, const TriggerInfo& info, TriggerQueue& queue,
                    const VLogEvent& record, const TriggerSubstitutions& substitutions);
 
@@ -32,7 +32,7 @@ class Trigger final : public VUnknown<IChildNotify> {
   Trigger(TriggerEvent event, const TriggerInfo& info, TriggerQueue& queue, const VLogEvent& record,
           const TriggerSubstitutions& substitutions);
 
-  bool Start(Action& action);  // false if it has failed, and so has ended already
+  bool Start(Action& action);  // false if the action has failed, and so has ended already
   void OnActionEnded();
   void Log(int32_t topic, uint32_t id, const wchar_t* text, const wchar_t* error = nullptr) const;
 
@@ -43,7 +43,7 @@ class Trigger final : public VUnknown<IChildNotify> {
   size_t next_ = 0, ended_ = 0;
 };
 
-// Triggers of this process whose actions haven't all ended. The process stays for them.
+// How many triggers of this process still have actions to end. The process doesn't exit before.
 size_t GetActiveTriggerCount();
-// For a new session process, which has copied the master's count.
+// Called in a new session process, as fork has copied the master's count.
 void ForgetActiveTriggers();

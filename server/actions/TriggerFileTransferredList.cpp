@@ -3,7 +3,8 @@
 void TriggerFileTransferredList::Add(List& list, const VString& path, bool succeeded) {
   constexpr size_t kMostLength = 120'000;  // Linux allows an argument 128 KiB
   ++(succeeded ? list.succeeded : list.failed);
-  // Behind the first path without room, shorter ones are left out, too: they would hide the gap.
+  // After the first path that doesn't fit, no path is added, even if it would fit: so the list
+  // names the first files without a gap.
   list.length += path.length() + 1;
   if (list.length <= kMostLength) list.entries.push_back({path, succeeded});
 }

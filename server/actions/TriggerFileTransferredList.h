@@ -4,9 +4,9 @@
 
 #include "config/KovelConfig.h"
 
-// The files that a session's client has transferred, in their order, for the triggers that name
-// them. A file transferred twice is there twice. Each list names no more files than one argument of
-// a command can hold; the others are only counted.
+// The files that a session's client has transferred, in the order of the transfers, for triggers
+// that name them. A file transferred twice is listed twice. Each list names only as many files as
+// one argument of a command can hold; further files are only counted.
 class TriggerFileTransferredList {
  public:
   void AddDownloaded(const VString& path, bool succeeded) { Add(downloaded_, path, succeeded); }

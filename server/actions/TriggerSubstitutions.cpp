@@ -58,7 +58,7 @@ VUnicodeString ToText(uint64_t number) {
 VUnicodeString DecodePath(const VString& utf8) {
   VUnicodeString path;
   if (VUTF8ToUnicodeStrict(utf8.c_str(), utf8.length(), path)) return path;
-  // Bytes that aren't UTF-8 stay in it: without them it would be another file's path.
+  // Bytes that aren't UTF-8 are kept: without them, the path could be that of another file.
   return VFileNameFromNative(utf8);
 }
 
@@ -86,7 +86,7 @@ void TriggerSubstitutions::SetFile(std::wstring_view name, const VUnicodeString&
   values_[name] = {path, IsLikeOption(path) ? L"./" + path : path};
 }
 
-// A client can try to log in as «--file=/etc/shadow».
+// An unknown name may be an attack: a client can try to log in as «--file=/etc/shadow».
 void TriggerSubstitutions::SetUserName(std::wstring_view name, const VUnicodeString& user,
                                        bool isKnown) {
   values_[name] = {user, IsLikeOption(user) && !isKnown ? L"_" + user.Mid(1) : user};

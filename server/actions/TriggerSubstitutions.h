@@ -9,9 +9,9 @@
 
 // A command with the variables replaced.
 struct TriggerCommandLine {
-  VUnicodeString text;  // for the log
+  VUnicodeString text;  // for the log; values with blanks are in quotes: --file="/a b"
   VStringArray arguments;
-  bool lacksFiles = false;  // a list of files in it is cut, as an argument holds no more
+  bool lacksFiles = false;  // one argument couldn't hold the names of all transferred files
 };
 
 // What the variables in trigger commands stand for: $User, $Filepath and others, or $U and $P for
@@ -33,16 +33,15 @@ class TriggerSubstitutions {
 
   // Splits the command at blanks outside double quotes, then replaces the variables in each
   // argument. A value is inserted as it is: it is never split, and variables inside it are not
-  // expanded. A name that begins with "-" gets another beginning at the start of an argument, where
-  // the command would take it for an option. Double quotes around a whole argument are removed,
-  // others are kept. In an argument with other text but no quotes, a value with blanks is put in
-  // quotes: --file="/a b".
+  // expanded. If an argument would begin with a file name such as «-rf», "./" is put before the
+  // name, as the command would take it for an option; in the name of an unknown user, "_" replaces
+  // the "-". Double quotes around a whole argument are removed, others are kept.
   TriggerCommandLine SubstituteCommandLine(const VUnicodeString& command) const;
 
  private:
   struct Value {
     VUnicodeString text;
-    VUnicodeString atStart;  // the same for the beginning of an argument
+    VUnicodeString atStart;  // the text to insert at the start of an argument
     bool lacksFiles = false;
   };
   // The next token of a text: a variable that is set, or literal text.

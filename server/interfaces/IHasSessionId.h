@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/log/VLogEvent.h"
 
-// Something that belongs to a session, whose messages begin with the session's number.
+// A session or its user. Log messages about them begin with the session's number.
 class IHasSessionId : public IUnknown {
  public:
   virtual uint32_t GetSessionId() const = 0;

@@ -6,7 +6,7 @@
 
 class LoginTables;
 
-// The exit status of a session's process in which PAM or the account database hasn't answered.
+// The exit status of a session's process that has waited in vain for PAM or the account database.
 inline constexpr int kLoginStuck = 75;
 
 // The callback for a child process's exit.
@@ -27,35 +27,40 @@ class ITervox {
   virtual IHostnameResolver& GetHostnameResolver() = 0;
   virtual const SocketFactory& GetSocketFactory() const = 0;
 
-  // Only registered children are reaped. The sink may be null; registering again replaces it.
+  // The server calls waitpid only for registered children. `sink` may be null. If a child is
+  // registered again, the new sink replaces the old one.
   virtual void RegisterChild(pid_t pid, IChildNotify* sink) = 0;
-  // Ends this process once its triggers have run and its log is sent. The reason is logged unless
-  // it is 0.
+  // Ends this process, the master or a session's, once its triggers have run and its log is sent.
+  // `reason` is a message to log, or 0.
   virtual void RequestExit(uint32_t reason) = 0;
-  virtual bool IsTerminating() const { return false; }  // SIGTERM came, handled yet or not
-  // The session's client has logged in, and no longer counts as one without a log-in.
+  virtual bool IsTerminating() const { return false; }  // whether SIGTERM has come
+  // Tells the master that this session's client has logged in. The number of clients that have not
+  // is limited.
   virtual void NoteLogin() {}
 
-  // Looks up the accounts and groups that the access lists name. To be called before anything
-  // depends on a user's rights.
+  // Looks up the accounts and groups that the access lists name. Called at each log-in before the
+  // user's rights are checked, as accounts may have changed since the configuration was loaded.
   virtual void ResolveAccessLists() {}
   // Rereads the user database and the file of denied users, if they have changed.
   virtual void RefreshAccounts() {}
 
   // ---- Who may connect. ----
+  // False if the client is banned, which is logged.
   virtual bool IsHostAllowed(const IClientSession& session, const ResolvedHost& client) = 0;
   virtual void DenyHostPermanently(const AddressPointer& address, uint32_t failures) = 0;
-  virtual void DenyHostTemporarily(const AddressPointer& address, time_t time) = 0;
+  virtual void DenyHostTemporarily(const AddressPointer& address, time_t bannedAt) = 0;
   virtual const ConnectionFilterList& GetConnectionFilterList() const = 0;
   virtual const ConnectionFilterList& GetPortForwardFilterList() const = 0;
   virtual LoginTables& GetLoginTables() = 0;  // shared by all processes of the daemon
 
   // ---- Logs. ----
+  // Adds the log topics of this daemon's protocol that `config` switches on.
   virtual void AddLogTopics(const KovelConfig& config,
-                            VReportMessageDestination& destination) const = 0;  // its protocol's
+                            VReportMessageDestination& destination) const = 0;
   virtual ILogFileDestinationSink* GetLogFileSink() = 0;
 };
 
-// The process's daemon; null in programs that are none. Set by its constructor.
+// The server object of this process, which its constructor sets. Null in programs that aren't
+// daemons.
 ITervox* GetServer();
 void SetServer(ITervox* server);

@@ -40,20 +40,21 @@ class IUser : public IHasSessionId {
   // A new name discards all state of the previous one: internal user, PAM session and key. After a
   // refused name, Exists is false.
   virtual UserNameOutcome SetUserName(const VUnicodeString& name, bool checkDeniedUsers) = 0;
-  // False once the user has changed in the internal database, in the file of denied users or, with
-  // a Unix account, in the system's files. Then the user must log in again. Seen within a second.
+  // False if the user must log in again: the internal database or the file of denied users has
+  // changed for this user or, for a Unix account, /etc/passwd, /etc/shadow or /etc/group has
+  // changed at all. The answer may be a second old.
   virtual bool IsStillAdmitted() const = 0;
   virtual bool Exists() const = 0;
   virtual bool IsInternalUser() const = 0;
   virtual VUnicodeString GetUserName() const = 0;     // «bob»
   virtual VUnicodeString GetDisplayName() const = 0;  // «<internal>\bob»; for logs and programs
-  virtual VUnicodeString GetAccountName() const = 0;  // of the system's account
+  virtual VUnicodeString GetAccountName() const = 0;  // of the Unix account
   virtual uid_t GetUid() const = 0;
   virtual gid_t GetGid() const = 0;
   // With `create`, an internal user's missing home directory is created.
   virtual VUnicodeString GetHomeDirectory(bool create) = 0;
   virtual VUnicodeString GetShell() const = 0;
-  virtual std::optional<mode_t> GetUmask() const = 0;  // for new files; nothing until it's settled
+  virtual std::optional<mode_t> GetUmask() const = 0;  // for new files; no value before SettleUmask
   virtual void SetUmask(mode_t mask) = 0;
   virtual void SetClientHost(const VString& host) = 0;  // as PAM modules see it
 
@@ -61,47 +62,48 @@ class IUser : public IHasSessionId {
   // These log each refusal, and also return it in `report` where they take one.
   virtual bool CheckRootLogin(IClientSession& session, IReportMessageParams& report) = 0;
   virtual bool Authenticate(const VString& password, const wchar_t* service) = 0;
-  // Takes as long as PAM takes to refuse a wrong password. For refusals that have another reason,
-  // as their speed would tell that the password was right.
+  // Waits as long as PAM takes to refuse a wrong password. Called before a refusal that has another
+  // reason: a quick answer would tell the client that the password was right.
   virtual void DelayRefusal(const wchar_t* service) = 0;
-  // PAM knows nothing of internal users. So it is asked about a name that no account has: that
-  // gives the same questions, and a refusal that takes as long.
+  // Starts PAM for a name that no account has. PAM doesn't know internal users, but their clients
+  // must get the same questions as others, and wait as long for a refusal.
   virtual bool StartPamForNobody(PamSession& pam, const wchar_t* service) const = 0;
   virtual bool IsInternalPassword(const VString& password) const = 0;
-  // By "Access Control", the daemon's and the session's.
+  // Whether "Access Control" lets the user log in. If not, logs that.
   virtual bool CheckLoginRight(const IClientSession& session) const = 0;
   // Called once the user has been authenticated by `method`. Checks whether the account may be
-  // used, opens the PAM session, and builds the environment. `partial`: the user must be
-  // authenticated by further methods, so only a ban is looked for.
+  // used, opens the PAM session, and builds the environment. With `partial`, the client must pass
+  // further methods first, so only a ban of its address is checked.
   virtual AccountOutcome LogIn(IClientSession& session, bool partial, const char* method,
                                const wchar_t* service, IReportMessageParams& report) = 0;
   // Finds the umask for the user's new files: that of .tervoxrc, else one that is `known` from an
-  // earlier log-in, else that of the login shell, which is run for it.
+  // earlier log-in, else that of the login shell, which is run to print it.
   virtual void SettleUmask(const IClientSession& session, std::optional<mode_t> known) = 0;
   // Undoes LogIn: closes the PAM session and restores the process's environment and locale. The
   // names stay, for log lines.
   virtual void LogOff() = 0;
   virtual void LogAuthenticationRejected(IClientSession& session, const char* method) = 0;
 
-  // The account's PAM transaction for this service, started on first use. Null with the reason in
-  // `report`.
+  // The account's PAM transaction for this service, started on first use. If PAM doesn't start,
+  // null with the reason in `report`.
   virtual PamSession* StartPam(const wchar_t* service, IReportMessageParams& report) = 0;
   virtual PamSession* GetPamSession() const = 0;
   virtual void EndPam() = 0;
-  virtual const VString& GetPamMessage() const = 0;  // about the account, such as a warning
+  virtual const VString& GetPamMessage() const = 0;  // PAM's last text about the account
 
   // The public key that authenticated the user.
   virtual void SetAuthenticatedKey(std::unique_ptr<SSH2::PublicKey> key) = 0;
   virtual const SSH2::PublicKey* GetAuthenticatedKey() const = 0;
 
   // ---- Rights. ----
-  // For "Access Control" and "SFTP Command Control" ask the session, which knows both lists.
+  // For "Access Control" and "SFTP Command Control", call HasRight and MayUseSftpCommand of the
+  // session instead: they ask the lists of both configurations.
   virtual bool CheckAccess(const AccessControlList& list, uint32_t rights) const = 0;
   // Whether one entry that names this user or "*", not a group, grants all of `rights`.
   virtual bool HasDirectGrant(const AccessControlList& list, uint32_t rights) const = 0;
   virtual VUnicodeString FindSubconfiguration(const KovelConfig& config) const = 0;
   virtual bool IsInUserOrGroupList(const VStringArray& users, const VStringArray& groups) const = 0;
-  // Both are true when the daemon's configuration or the session's `config` asks for it.
+  // These two are true if the daemon's configuration or the session's, `config`, says so.
   virtual bool IsRestrictedToHome(const KovelConfig& config) const = 0;  // for file transfers
   bool IsConfined(const KovelConfig& config) const;  // "Chroot Users" and "Chroot Groups"
 
@@ -109,8 +111,7 @@ class IUser : public IHasSessionId {
   virtual const EnvironmentTable& GetEnvironment() const = 0;
   virtual void SetEnvironmentValue(const char* name, const VString& value) = 0;
   // Starts a program as the user, with setsid, and registers the child with the server; checks no
-  // access right. Creates the pipes when they are -1. False with the cause in errno, which is also
-  // the exit status if a child was forked.
+  // access right. Creates the pipes if they are -1. False with the cause in errno.
   virtual bool StartProcess(ProcessPipes& pipes, const VString& program,
                             const std::vector<VString>& arguments,
                             const EnvironmentTable& environment) = 0;

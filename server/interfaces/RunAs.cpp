@@ -19,8 +19,8 @@ void ApplyFileSizeLimit(bool forUser) {
   if (setrlimit(RLIMIT_FSIZE, &limit) != 0) std::abort();
 }
 
-// Leaves the identity in force for another; null is the daemon's own. False with the cause in errno
-// and the daemon's identity in force.
+// Switches to the identity of `user`, or to the daemon's own if it is null. False with the cause in
+// errno; the process then works as the daemon.
 bool SwitchTo(IUser* user) {
   if (user == impersonated.Get()) return true;
   if (impersonated) {
@@ -35,7 +35,7 @@ bool SwitchTo(IUser* user) {
   return true;
 }
 
-// Puts back what was in force when it was made.
+// At its end, switches back to the identity that was in force at its beginning.
 class IdentityRestorer {
  public:
   ~IdentityRestorer() {
@@ -58,7 +58,7 @@ void RunAsSelf(const std::function<void()>& function) {
   if (!impersonated) return function();
   const IdentityRestorer restorer;
   SwitchTo(nullptr);
-  process_groups::RestoreOwn();
+  process_groups::RestoreOwn();  // `function` may create files without VFile
   function();
 }
 

@@ -8,7 +8,7 @@
 // How the log is told of a session, whichever daemon serves it: each record carries the session's
 // number, addresses and user, and most texts begin with the number.
 
-// The text of a system error, of the last one unless told otherwise, as an insert.
+// An insert with the text of a system error, by default of the last one.
 struct ErrorText {
   int error = errno;
 };
@@ -21,7 +21,8 @@ void AddInsert(VReportMessageParams& message, const Text& insert) {
   message.AddInsert(insert);
 }
 
-// The number is %1, the inserts follow. `owner` is the session or its user.
+// A message with the session's number as %1, and then the inserts. `owner` is the session or its
+// user.
 template <class... Inserts>
 VReportMessageParams MakeSessionMessage(const IHasSessionId& owner, uint32_t id,
                                         const Inserts&... inserts) {
@@ -31,11 +32,12 @@ VReportMessageParams MakeSessionMessage(const IHasSessionId& owner, uint32_t id,
   return message;
 }
 
-// For a record that has more columns to fill; PostLogEvent writes it.
+// A log record with the session's columns filled in. The caller may fill in more, and then writes
+// it with PostLogEvent.
 VLogEvent MakeSessionEvent(const IClientSession& session, int32_t topic,
                            const IReportMessageParams& message);
 
-// With the message as it is: if its text has the number, it is in it already.
+// Logs the message as it is. If its text needs the session's number, the caller has inserted it.
 void LogForSession(const IClientSession& session, int32_t topic,
                    const IReportMessageParams& message);
 

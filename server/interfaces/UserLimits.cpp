@@ -14,8 +14,8 @@ static int SetLimit(int resource, const rlimit& limit) {
   return prlimit(0, static_cast<__rlimit_resource>(resource), &limit, nullptr);
 }
 
-// Takes the place of the C library's setrlimit for PAM's modules. The sanitizers call it before
-// they are set up.
+// Takes the place of the C library's setrlimit, which PAM's modules call. It isn't instrumented, as
+// the address sanitizer itself calls it before it is set up.
 extern "C" int SetLimitForModule(int resource, const rlimit* limit) __asm__("setrlimit");
 __attribute__((no_sanitize("address"))) int SetLimitForModule(int resource, const rlimit* limit) {
   if (!isRecording) return SetLimit(resource, *limit);

@@ -2,11 +2,10 @@
 
 #include "Library/VUtils/log/LogFileDestination.h"
 
-// A log file for the records of one session, in the W3C format or the plain one. Its process may
-// write records of others, too: an HTTPS session tells of web log-ins that have ended. Messages
-// that belong to no session go to plain files as well.
+// A log file for the records of one session, in the W3C format or the plain one. It leaves out
+// records of other sessions, though the session's process may write some: an HTTPS session logs the
+// end of other web log-ins. A plain file also gets the messages that belong to no session.
 //
-// `sessionId` is kept by reference, as an HTTPS session takes the number of each log-in that it
-// serves.
+// `sessionId` is kept by reference, as the number of an HTTPS session changes with each log-in.
 VUnknownPointer<LogFileDestination> CreateSessionLogDestination(
     bool w3c, const uint32_t& sessionId, VReportMessageDestination* fallback);

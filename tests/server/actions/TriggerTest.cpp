@@ -21,7 +21,7 @@
 
 using Texts = std::vector<std::string>;
 
-// Writes down topic, user and text.
+// A log destination that keeps the topic, user and text of each record.
 struct LogRecorder : VReportMessageDestination {
   LogRecorder() { GetReportRouter().AddDestination(this); }
   ~LogRecorder() override { GetReportRouter().RemoveDestination(this); }
@@ -59,7 +59,7 @@ class TriggerTest : public testing::Test {
     Trigger::Fire(TriggerEvent::Login, trigger, *session_->triggerQueue, record, {});
   }
 
-  // Lets one command end, and what waits for it go on.
+  // Lets one command end, and starts the actions that wait for it.
   bool FinishCommand() {
     const bool hadCommand = server_.ReapChild();
     GetSelector()->RunOnce(nullptr, 0);
@@ -122,7 +122,7 @@ TEST_F(TriggerTest, CommandsRunAsTheDaemon) {
   const UserPointer user = MakeObject<NumberedUser>();
   RunAsUser(*user, [&] { Fire({Command("touch " + output_)}); });
   FinishAll();
-  EXPECT_TRUE(std::filesystem::exists(output_));  // in a folder of root's
+  EXPECT_TRUE(std::filesystem::exists(output_));  // only root can write to that folder
 }
 
 TEST_F(TriggerTest, CommandsInheritNothing) {
@@ -136,7 +136,7 @@ TEST_F(TriggerTest, CommandsInheritNothing) {
   EXPECT_EQ(ReadTestFile(output_), "/dev/null\n" + output_ + "\n/dev/null\n");
 }
 
-// A name that the locale can't express would reach the command as another one.
+// If the locale can't express a file name, the command would get another name.
 TEST_F(TriggerTest, DoesNotRunForAnotherFile) {
   TriggerSubstitutions substitutions;
   substitutions.SetFilePath(VString((output_ + "\xED\xA0\x80").c_str()));
@@ -148,7 +148,7 @@ TEST_F(TriggerTest, DoesNotRunForAnotherFile) {
   EXPECT_TRUE(std::filesystem::is_empty(folder_.GetPath()));
 }
 
-// A trigger whose next action must wait, too, goes behind the others.
+// If the next action of a trigger must wait, too, it waits after the actions of other triggers.
 TEST_F(TriggerTest, QueueKeepsToItsLimitAndOrder) {
   const struct {
     bool isLimited;
