@@ -54,7 +54,8 @@ void VServer::RefreshUserDatabase() {
   ProfileUserDatabase& item = config_->UserDatabaseFile;
   const UserDatabaseFile& database = item.GetUserDatabase();
   const bool isUsable = config_->EnableUserDatabase && IsDatabaseFileUsable(database.GetPath());
-  if (isUsable == database.IsEnabled() && !(isUsable && database.HasFileChanged())) return;
+  const bool isStale = isUsable && database.HasFileChanged();
+  if (isUsable == database.IsEnabled() && !isStale) return;
   item.EnableDatabase(false);  // forgets what was read
   item.EnableDatabase(isUsable);
 }
