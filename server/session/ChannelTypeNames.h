@@ -1,4 +1,5 @@
 #pragma once
 
-// How logs call what runs in an SSH channel: "sftp" is «SFTP». Exact names; «Unknown» for others.
+// The name that logs use for a type of SSH channel: «SFTP» for "sftp", «Unknown» for an unknown
+// type.
 const wchar_t* GetChannelTypeDisplayName(const wchar_t* type);

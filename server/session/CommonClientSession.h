@@ -30,19 +30,21 @@ class CommonClientSession : public VUnknown<IClientSession> {
  public:
   using UserFactory = UserPointer (*)(uint32_t sessionId);
 
-  // Without a `number` the session gets the last one that the master has counted.
+  // The session's number is normally the one that CountSession has just returned. An HTTPS session
+  // gives 0, as it gets its number only at the log-in.
   explicit CommonClientSession(UserFactory createUser, std::optional<uint32_t> number = {});
 
   // Called for each connection, before the master forks the session's process.
   static uint32_t CountSession();
 
-  // Has CheckConnectionAllowed refuse the client with this message, if it has one.
+  // Unless `message` is empty, CheckConnectionAllowed refuses the client with it.
   void SetRefusal(const VReportMessageParams& message) { refusal_ = message; }
   // `listenContext` is the ListenEntry's, and valid during this call only.
   virtual void Start(void* listenContext, ISocket* socket, IInternetAddress* local,
                      IInternetAddress* client) = 0;
   void CheckConnectionAllowed();
-  // For time-outs and SIGTERM: tells the client the reason and ends like a normal disconnect.
+  // Called at time-outs and at SIGTERM. Tells the client the reason, and ends the session as if the
+  // client had left.
   virtual void Terminate(const VReportMessageParams& reason) = 0;
   // Logs the user off, even if there still are references to the user or the session.
   virtual void Shutdown();
@@ -71,10 +73,10 @@ class CommonClientSession : public VUnknown<IClientSession> {
 
  protected:
   // ---- Hooks for a daemon's session class. ----
-  virtual void StartProtocol() = 0;     // the client may connect
+  virtual void StartProtocol() = 0;     // called if the client may connect
   virtual void EndSession() = 0;        // closes the socket without a reply
   virtual void EndSessionAfterDelay();  // the same, and the process stays for a second
-  // Tells the client, whose protocol has not started, why it is refused, and ends the session.
+  // Called instead of StartProtocol. Tells the client why it is refused, and ends the session.
   virtual void RefuseConnection(const VReportMessageParams& message) = 0;
   virtual uint64_t GetIdleSeconds() const = 0;
   struct IdleLimit {
@@ -85,45 +87,47 @@ class CommonClientSession : public VUnknown<IClientSession> {
   virtual void StopTimers();
 
   // ---- The connection. ----
-  // Stores the addresses and applies the sub-configuration of the client's network. If it can't be
-  // read, CheckConnectionAllowed ends the session.
+  // Stores the addresses and applies the sub-configuration of the client's network. If that file
+  // can't be read, CheckConnectionAllowed ends the session.
   void SetConnectionAddresses(IInternetAddress* client, IInternetAddress* local);
   void SetSocket(ISocket* socket) { socket_ = socket; }
   ISocket* GetSocket() const { return socket_.Get(); }
-  void ReleaseSocket() { socket_.Release(); }  // when the protocol has become its owner
+  void ReleaseSocket() { socket_.Release(); }  // called once the protocol owns the socket
   void CloseSocket();
-  // Empty unless a filter needed it. A forward look-up has confirmed it.
+  // The client's host name, which a forward look-up has confirmed. Empty unless a filter needed it.
   const VString& GetClientHostName() const { return host_.name; }
   void SetSessionId(uint32_t number);  // of the session and its user
   // Wraps `inner` for "Bandwidth Limit", which all sockets of a log-in share. Null without a limit.
   VUnknownPointer<VThrottleSocket> CreateThrottle(ISocket* inner);
 
-  // ---- Log-ins whose every attempt may name another user. ----
+  // ---- Log-ins of FTPS and HTTPS. ----
   // Logs the previous user off and replaces the user object. False if "Deny Users File" lists the
-  // new one, or if the client is banned.
+  // new user, or if the client is banned.
   bool NameUser(const VUnicodeString& name);
   // Logs in the user of NameUser, whom `method` has authenticated: sub-configuration, account
-  // checks, PAM session, the service's access right. After a refusal the user is logged off.
+  // checks, PAM session, the service's access right. Logs the user off again if one of them fails.
   LoginResult LogIn(const char* method, const LoginService& service);
-  // NameUser, the rules that refuse the user whatever the password is, the check of the password,
-  // LogIn. Every refusal takes as long as that of a wrong password.
+  // Calls NameUser, asks the rules that refuse the user whatever the password is, checks the
+  // password, and calls LogIn. Every refusal takes as long as that of a wrong password.
   LoginResult LogInWithPassword(const VUnicodeString& name, const VString& password,
                                 const LoginService& service);
-  // NameUser and LogIn for a user whom another process has authenticated. That process may have
-  // found out the user's umask, too.
+  // Calls NameUser and LogIn for a user whom another process has authenticated. If that process
+  // knows the user's umask, this one needn't run the login shell to find it.
   LoginResult AdoptLogin(const VUnicodeString& name, std::optional<mode_t> umask,
                          const LoginService& service);
   bool RecordLoginFailure() { return failedLogins_.Record(*this); }  // true: the session must end
   // Ends the PAM session and drops the user's environment, sub-configuration, connection count and
-  // list of transferred files. Fires no trigger. Does nothing if nobody is logged in.
+  // list of transferred files. Fires no trigger. May be called when nobody is logged in.
   void LogOff();
 
   // ---- After a log-in. ----
-  // Counts this process for the user until LogOff. False, with the message, at the user's limit.
+  // Counts this connection for the user until LogOff. False, with the message for the client, if
+  // the user has too many connections.
   bool CountUserConnection(VReportMessageParams& refusal);
   void UncountUserConnection();
-  // False if the user's own filters refuse the client, which has been logged: the session must end.
-  // Otherwise the process is known as the user's, and no longer counts as a stranger's.
+  // Shows the user's name in the process's title, and tells the master that the client has logged
+  // in. False if the user's own connection filters refuse the client, which is logged: the session
+  // must end.
   bool AdmitUser();
   void FireLoginTriggers();
   void FireLogoutTriggers();
@@ -146,15 +150,15 @@ class CommonClientSession : public VUnknown<IClientSession> {
   }
 
  private:
-  // For filters: finds the client's host name, if it has one. False, which is logged, if a look-up
-  // fails, or if the name doesn't lead back to the client: the owner of an address can give it any
-  // name.
+  // Finds the client's host name for the filters, if it has one. False, which is logged, if a
+  // look-up fails, or if the name has other addresses than the client's: the owner of an address
+  // can give it any name.
   bool FindClientName();
   bool IsUserFiltered();
   // Whether a rule refuses the named user, whatever the password is.
   LoginOutcome FindRefusal(const LoginService& service);
   LoginResult CheckNamedUser(const char* method, const LoginService& service);
-  bool IsTrusted() const;  // whether the client's failures aren't counted
+  bool IsTrusted() const;  // if so, the client's failed log-ins aren't counted
 
   const Subconfiguration* GetSettings() const;  // null: the server's configuration applies
   bool LoadSubconfiguration(std::unique_ptr<Subconfiguration>& settings, uint32_t notice,
@@ -172,8 +176,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
 
   // Admission.
   VReportMessageParams refusal_;
-  bool isNetworkSubconfigurationValid_ =
-      true;                  // false: the network's sub-configuration failed to load
+  bool isNetworkSubconfigurationValid_ = true;
   HostnameResolution host_;  // the client's address and confirmed name, for filters
 
   // The log-in.
@@ -184,8 +187,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
 
   // The user's sub-configuration lies over the network's, which lies over the server's.
   std::unique_ptr<Subconfiguration> networkSettings_, userSettings_;
-  bool isUserSubconfigurationApplied_ =
-      false;  // also true if there is no sub-configuration for the user
+  bool isUserSubconfigurationApplied_ = false;  // also true if the user has none
   int debugLevel_ = 0;
 
   Deadline authenticationTimer_;

@@ -1,6 +1,5 @@
-// Whether a client may connect: a refusal that the server has decided, the connection filters with
-// the host names that they need, and the denied hosts. Then, whether the user may log in from
-// there.
+// Decides whether a client may connect: asks the connection filters, with the host names that they
+// need, and the denied hosts. Later decides whether the user may log in from this client.
 
 #include <netinet/in.h>
 
@@ -37,8 +36,8 @@ void CommonClientSession::CheckConnectionAllowed() {
 
 void CommonClientSession::EndSessionAfterDelay() {
   EndSession();
-  // Meanwhile its process counts as a connection, which slows down a client that tries again and
-  // again.
+  // The process still counts as a connection for this second, which slows down a client that tries
+  // again and again.
   std::this_thread::sleep_for(std::chrono::seconds(1));
 }
 
@@ -47,7 +46,7 @@ void CommonClientSession::EndSessionAfterDelay() {
 using Lookup =
     std::function<void(IHostnameResolver&, IHostnameResolverSink*, IDeferredProcedureDispatcher*)>;
 
-// Waits for the answer, as the session can do nothing else for its client meanwhile.
+// Runs a look-up and waits for its answer: the session can do nothing for its client before.
 static HostnameResolution WaitFor(const Lookup& lookUp, VReportMessageParams& status) {
   const auto loop = MakeObject<VSelector>();
   std::optional<HostnameResolution> answer;

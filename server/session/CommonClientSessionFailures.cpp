@@ -7,7 +7,7 @@
 #include "server/session/LoginTables.h"
 #include "server/session/SessionMessages.h"
 
-// %1 to %3 are the session, the user and the client's address.
+// Logs a message whose first inserts are the session's number, the user and the client's address.
 template <class... Texts>
 static void LogAboutAddress(int32_t topic, uint32_t id, const IClientSession& session,
                             const IUser& user, const Texts&... texts) {

@@ -39,17 +39,19 @@ LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginS
     case AccountOutcome::LoginsDisabled:
       return {LoginOutcome::Unavailable, report};
     case AccountOutcome::UnknownError:
+      // IUser::LogIn has only logged that the account can't be used, without the client's address.
       user_->LogAuthenticationRejected(*this, method);
       [[fallthrough]];
-    default:
+    default:  // PamFailure, RootDenied
       return {LoginOutcome::AccountRefused, report};
   }
 }
 
 LoginOutcome CommonClientSession::FindRefusal(const LoginService& service) {
   if (!ApplyUserSubconfiguration()) return LoginOutcome::NotConfigured;
-  VReportMessageParams logged;
-  if (!user_->CheckRootLogin(*this, logged) || IsUserBarred()) return LoginOutcome::LoginDenied;
+  VReportMessageParams ignored;  // CheckRootLogin logs the refusal
+  if (!user_->CheckRootLogin(*this, ignored) || IsUserBarred()) return LoginOutcome::LoginDenied;
+  // A client that gives an unknown name is asked for the password like any other.
   return user_->Exists() && !HasRight(service.right) ? LoginOutcome::ServiceDenied
                                                      : LoginOutcome::Allowed;
 }
@@ -59,7 +61,8 @@ LoginResult CommonClientSession::LogInWithPassword(const VUnicodeString& name,
                                                    const LoginService& service) {
   if (!NameUser(name)) return {LoginOutcome::NameDenied};
   VReportMessageParams report;
-  if (!user_->StartPam(service.pamService, report)) {  // so this isn't a guess
+  // If PAM itself fails, the log-in doesn't count as one with a wrong password.
+  if (!user_->StartPam(service.pamService, report)) {
     Log(topic::kAuthentication, report);
     LogOff();
     return {LoginOutcome::Unavailable, VReportMessageParams(msg::LoginsDisabled)};
@@ -103,8 +106,8 @@ void CommonClientSession::LogOff() {
 
 bool CommonClientSession::CountUserConnection(VReportMessageParams& refusal) {
   constexpr int64_t kNotSet = -1;
-  const int64_t ownLimit = GetConfig()->ConnectionLimit;
-  const int64_t commonLimit = GetServerConfig()->MaximumConnectionsPerUser;
+  const int64_t ownLimit = GetConfig()->ConnectionLimit;  // 0: the user may not connect at all
+  const int64_t commonLimit = GetServerConfig()->MaximumConnectionsPerUser;  // 0: no limit
   if (ownLimit == kNotSet && commonLimit == 0) return true;
   const int64_t limit = std::max<int64_t>(0, ownLimit == kNotSet ? commonLimit : ownLimit);
   isUserCounted_ = GetServer()->GetLoginTables().AddUserConnection(user_->GetUserName(), getpid(),

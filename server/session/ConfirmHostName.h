@@ -4,13 +4,14 @@
 
 #include "Library/VUtils/net/IHostnameResolver.h"
 
-// Whether a reverse look-up has found that the address has no name. Then no rule that names a host
-// is about this client. After a look-up that failed, it might be.
+// Whether a reverse look-up with this status has found that the address has no name. Then no filter
+// for a host name concerns the client. After a look-up that failed, one might.
 bool HasNoName(const IReportMessageParams& status);
+// Whether `address` is among the addresses that were found for a name.
 bool LeadsTo(const HostnameResolution& found, const AddressPointer& address);
 
-// The answer to ConfirmHostName: `status` tells why the look-up failed, if it did. `found` holds
-// the addresses of the name.
+// Gets the result of ConfirmHostName. `status` tells why the look-up failed, if it did. `found` has
+// the addresses of the name, and `leadsBack` tells whether the client's is one of them.
 using NameConfirmation = std::function<void(const IReportMessageParams& status,
                                             const HostnameResolution& found, bool leadsBack)>;
 

@@ -9,6 +9,7 @@ bool LoginFailures::Record(IClientSession& session) {
   session.FireAuthenticationFailedTriggers(/*maximumReached=*/false);
   if (!isBanned && !AreRetriesUsedUp()) return false;
 
+  // This is also logged at a ban, after the message about the ban itself.
   LogForSession(session, topic::kAuthentication, msg::RetriesUsedUp,
                 session.GetUser()->GetDisplayName());
   session.FireAuthenticationFailedTriggers(/*maximumReached=*/true);

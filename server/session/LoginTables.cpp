@@ -10,10 +10,10 @@
 
 // ---- The entries of the three tables. They are free while they are zero. ----
 
-// Those of one user from one address.
+// The failed log-ins of one user from one address.
 struct FailedLogins {
-  size_t address, user;  // as HashName has them
-  time_t since;          // the first one from the address
+  size_t address, user;  // hashes
+  time_t since;          // when the first log-in from the address failed, whatever its user
   uint64_t count;
 };
 
@@ -23,7 +23,7 @@ struct UserConnection {
 };
 
 struct BannedHost {
-  char address[129];  // cut to what there is room for, and without a closing NUL when it is full
+  char address[129];  // a longer text is cut, and then has no closing NUL
   time_t time;
 
   bool Is(const VString& other) const {
@@ -35,12 +35,11 @@ struct LoginTables::Data {
   FailedLogins failed[kHostLimit];
   UserConnection connections[kUserConnectionLimit];
   BannedHost banned[kHostLimit];
-  size_t bannedEnd;  // behind the last entry that was ever taken: each connection looks at them
+  size_t bannedEnd;  // no entry from here on was ever used, so that searches can stop here
 
   std::span<BannedHost> GetBanned() { return {banned, bannedEnd}; }
 };
 
-// Case doesn't count.
 static size_t HashName(VUnicodeString name) {
   name.MakeLower();
   return std::hash<std::wstring_view>()(name.c_str());
@@ -66,7 +65,7 @@ class Guard {
 }  // namespace
 
 bool LoginTables::Create(IReportMessageParams& error) {
-  VGetMonotonicTime();  // which all processes count from here
+  VGetMonotonicTime();  // the first call sets this clock, which all processes must share
   void* data;
   int code;
   if (!memory_.Create(sizeof(Data), &data, &code)) {
@@ -126,7 +125,7 @@ bool LoginTables::AddUserConnection(const VUnicodeString& user, pid_t pid, uint6
   if (std::ranges::count(connections, pid, &UserConnection::process) > 0) return true;
   if (CountConnections(user) >= limit) return false;
 
-  // Beyond the table's size nobody is counted.
+  // If the table is full, the connection is allowed but not counted.
   const auto free = std::ranges::find(connections, 0, &UserConnection::process);
   if (free != std::end(connections)) *free = {pid, HashName(user)};
   return true;
@@ -156,18 +155,18 @@ uint64_t LoginTables::CountConnections(const VUnicodeString& user) const {
 
 // ---- Bans for a time. ----
 
-void LoginTables::Add(const VString& address, time_t time) {
+void LoginTables::Add(const VString& address, time_t bannedAt) {
   const Guard guard(memory_);
   if (!guard) return;
   const auto known = std::ranges::find_if(data_->GetBanned(),
                                           [&](const BannedHost& host) { return host.Is(address); });
   if (known != data_->GetBanned().end()) {
-    known->time = std::max(known->time, time);
+    known->time = std::max(known->time, bannedAt);
     return;
   }
   BannedHost& host = *std::ranges::min_element(data_->banned, {}, &BannedHost::time);
   strncpy(host.address, address.c_str(), sizeof host.address);
-  host.time = time;
+  host.time = bannedAt;
   data_->bannedEnd = std::max<size_t>(data_->bannedEnd, &host - data_->banned + 1);
 }
 

@@ -15,7 +15,8 @@
 // - Connections by user, for "Maximum Connections Per User".
 // - Addresses that are banned for a time. One session bans an address, and all others refuse it.
 //
-// Names and addresses are compared without regard to case. When the lock fails, nothing changes.
+// Names and addresses are compared without regard to case. If the memory can't be locked, nothing
+// is counted and nobody is refused.
 class LoginTables final : public ITemporaryBans {
  public:
   static constexpr size_t kHostLimit = 16'384;
@@ -23,24 +24,25 @@ class LoginTables final : public ITemporaryBans {
 
   bool Create(IReportMessageParams& error);
 
-  // Returns how many log-ins from the address have failed, with this one. `window` seconds after
-  // the first one, the count begins anew. When the table is full, the oldest entry is replaced.
+  // Returns how many log-ins from the address have failed, this one included. `window` seconds
+  // after the first failure, the count begins anew. If the table is full, the oldest entry is
+  // replaced.
   uint64_t CountAuthenticationFailure(const VString& address, const VUnicodeString& user,
                                       uint32_t window);
-  // With a `user`, forgets only that user's failures: after a log-in of one's own, guesses at the
-  // passwords of others still count.
+  // With a `user`, forgets only that user's failures. Otherwise an attacker with an account could
+  // log in to it between guesses at the passwords of others, and would never be banned.
   void ForgetFailures(const VString& address, const std::optional<VUnicodeString>& user = {});
 
   // Notes that process `pid` serves the user. False if the user has `limit` connections already. A
   // process counts once.
   bool AddUserConnection(const VUnicodeString& user, pid_t pid, uint64_t limit);
-  // Called by the session, and by the master once the process has ended. False if the process isn't
-  // noted (any more).
+  // Called by the session, and by the master once the session's process has ended. False if the
+  // table doesn't have the process.
   bool RemoveUserConnection(pid_t pid);
   uint64_t GetUserConnectionCount(const VUnicodeString& user) const;
 
   // ITemporaryBans
-  void Add(const VString& address, time_t time) override;
+  void Add(const VString& address, time_t bannedAt) override;
   bool Contains(const VString& address) const override;
   std::vector<VString> RemoveUntil(time_t time) override;
 

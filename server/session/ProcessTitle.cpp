@@ -21,14 +21,14 @@ void PrepareProcessTitle(char** arguments) {
   if (!begin || !*begin) return;
   place = {begin, FindEnd(FindEnd(begin, arguments), environ)};
 
-  // Both last as long as the process. The C library removes variables from the second one.
+  // Both are used as long as the process runs: `environ` points to them.
   static auto& texts = *new std::vector<std::string>;
   static auto& moved = *new std::vector<char*>;
   for (char** variable = environ; *variable; ++variable) texts.push_back(*variable);
   for (std::string& text : texts) moved.push_back(text.data());
   moved.push_back(nullptr);
   environ = moved.data();
-  // These names point into the first argument, and PAM's modules log under them.
+  // These names, under which PAM's modules log, point into the first argument.
   program_invocation_name = strdup(program_invocation_name);
   program_invocation_short_name = strdup(program_invocation_short_name);
 }
@@ -37,7 +37,7 @@ void SetProcessTitle(std::string_view text) {
   if (place.empty()) return;
   std::string title(program_invocation_short_name);
   title.append(": ").append(text);
-  // A name that is cut could be taken for another user's.
+  // A title that is cut ends in «+»: otherwise it could show another user's name.
   if (title.size() >= place.size()) {
     title.resize(place.size() - 2);
     title += '+';

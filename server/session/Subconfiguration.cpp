@@ -40,7 +40,7 @@ Subconfiguration::~Subconfiguration() {
 
 void Subconfiguration::ResolveAccessLists() {
   config_->UserDatabaseFile.ShareDatabaseOf(GetServerConfig()->UserDatabaseFile);
-  VReportMessageParams ignored;
+  VReportMessageParams ignored;  // Load has refused a file with faulty lists
   config_->ResolveAccessLists(AccessControlList::Scope::LogIn, ignored);
 }
 
@@ -70,7 +70,6 @@ void Subconfiguration::OpenLog(const uint32_t& sessionId, const Subconfiguration
   ApplyLogSettings(*log, *config_);
   log->SetDaysToKeep(static_cast<int>(GetServerConfig()->LogFilesMaintained));
 
-  // Two logs in one folder would write each line twice.
   if (below && below->log_ && below->config_->LogFolder == folder) {
     replacedLog_ = below->log_;
     GetReportRouter().RemoveDestination(replacedLog_.Get());

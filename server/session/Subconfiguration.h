@@ -3,13 +3,15 @@
 #include "Library/VUtils/log/LogFileDestination.h"
 #include "config/ServerConfig.h"
 
-// A file laid over the configuration of one session, with what follows from it: filter lists, and a
-// log file of the session's own when it names another folder. The destructor closes that log.
+// The configuration of one session after a file has changed some of its options, with the filter
+// lists made from it. If the file names another log folder, the session gets a log of its own there,
+// which the destructor closes.
 class Subconfiguration {
  public:
-  // Lays the file over `below`, or over the server's configuration when that is null. `below` and
-  // `sessionId` must outlive the result. Null with the reason in `error` when the file can't be
-  // read or has an error.
+  // Lays the file over `below`, or over the server's configuration if `below` is null. If the file
+  // can't be read or has an error, the result is null, with the reason in `error`. `below` and
+  // `sessionId` must outlive the result: the log reads the number again for each record, as that of
+  // an HTTPS session changes with each log-in.
   static std::unique_ptr<Subconfiguration> Load(const VUnicodeString& path,
                                                 const uint32_t& sessionId,
                                                 const Subconfiguration* below,
@@ -18,7 +20,8 @@ class Subconfiguration {
   Subconfiguration(const Subconfiguration&) = delete;
   Subconfiguration& operator=(const Subconfiguration&) = delete;
 
-  void ResolveAccessLists();  // as ITervox::ResolveAccessLists does for the server's
+  // Called at each log-in, as accounts and groups may have changed since Load.
+  void ResolveAccessLists();
 
   std::shared_ptr<const KovelConfig> GetConfig() const { return config_; }
   const ConnectionFilterList& GetConnectionFilters() const { return connectionFilters_; }
@@ -31,6 +34,8 @@ class Subconfiguration {
   const std::shared_ptr<KovelConfig> config_;
   const ConnectionFilterList connectionFilters_;
   const ConnectionFilterList portForwardFilters_;
-  VUnknownPointer<LogFileDestination> log_;          // null when the file names no other folder
-  VUnknownPointer<LogFileDestination> replacedLog_;  // that of `below`, when the folder is the same
+  VUnknownPointer<LogFileDestination> log_;  // null if the file names no other folder
+  // The log of `below`, if it is in the same folder. It is off meanwhile, as each line would be
+  // written twice.
+  VUnknownPointer<LogFileDestination> replacedLog_;
 };

@@ -3,7 +3,7 @@
 namespace {
 
 TEST_F(SessionTest, FiltersDecideWithNamesThatLeadBackToTheClient) {
-  // The client is 192.0.2.7; others have names that lie.
+  // Only the name of 192.0.2.7 leads back to the client.
   server_.resolver.names = {{"192.0.2.7", "pc.example.test"},
                             {"192.0.2.8", "pc.example.test"},
                             {"192.0.2.9", "gone.example.test"}};
@@ -41,7 +41,7 @@ TEST_F(SessionTest, FiltersDecideWithNamesThatLeadBackToTheClient) {
     EXPECT_EQ(WithoutNumber(*session, session->Admit(c.client)), c.outcome) << c.filter << c.client;
     EXPECT_EQ(WithoutNumber(*session, log_->texts.back()), c.line);
   }
-  // Without an answer he could be anybody.
+  // If the look-up fails, the client could have any name.
   server_.resolver.failure = msg::HostNotFoundOrServerFailed;
   const auto session = NewSession();
   EXPECT_EQ(WithoutNumber(*session, session->Admit("192.0.2.10")), "N: Connection closed");
@@ -72,7 +72,7 @@ TEST_F(SessionTest, AddressesAreBannedAfterTooManyFailures) {
   EXPECT_EQ(NewSession()->Admit(), "refused");
   EXPECT_EQ(NewSession()->Admit("192.0.2.8"), "started");
 
-  // A success in between, and who is never banned.
+  // A log-in that succeeds takes back the failures before it.
   Configure(settings);
   const auto other = NewSession();
   other->Connect("192.0.2.8");
@@ -83,7 +83,7 @@ TEST_F(SessionTest, AddressesAreBannedAfterTooManyFailures) {
   EXPECT_TRUE(other->OnAuthenticationFailure());
   EXPECT_EQ(server_.bannedInFile, "192.0.2.8 3");
 
-  // One client has many of these addresses.
+  // With IPv6, one client has many addresses, so its whole network is counted.
   for (const std::string host : {"1", "2", "3"}) {
     const auto roaming = NewSession();
     roaming->Connect(("2001:db8::" + host).c_str());
@@ -118,7 +118,7 @@ TEST_F(SessionTest, TimeOutsEndTheSession) {
             "N: Server disconnect.  The time allowed for authentication elapsed");
 
   session->StartIdleTimer();
-  session->idleSeconds = 500;  // there was something to do since
+  session->idleSeconds = 500;  // the client was active after the timer began
   pass(600);
   EXPECT_EQ(session->events, "");
   session->idleSeconds = 600;

@@ -23,7 +23,7 @@ class LoginTablesTest : public testing::Test {
   LoginTables tables_;
 };
 
-// Processes that do the same at a time; the first ones are killed in the midst of it.
+// Runs the same work in several processes at a time. The first `killed` ones are killed during it.
 template <class Work>
 void RunAtOnce(int count, int killed, Work work) {
   std::vector<pid_t> children;
@@ -70,7 +70,8 @@ TEST_F(LoginTablesTest, FailuresAreForgottenAfterTheWindow) {
   clock.Set(VTime(1'000'301));
   EXPECT_EQ(tables_.CountAuthenticationFailure(Address(1), L"bob", 300), 1u);
 
-  // Between his guesses somebody may log in himself. His address's first failure still counts.
+  // An attacker may log in to an own account between two guesses. The window still begins at the
+  // first failure of the address.
   clock.Set(VTime(1'000'401));
   EXPECT_EQ(tables_.CountAuthenticationFailure(Address(1), L"ann", 300), 2u);
   tables_.ForgetFailures(Address(1), L"Bob");

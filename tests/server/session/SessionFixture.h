@@ -17,11 +17,11 @@
 #include "tests/support/ScriptedSocket.h"
 #include "tests/support/TestClock.h"
 
-// Answers from its two maps, at once or when it is told to.
+// Answers look-ups from its maps: at once or, if it is slow, at AnswerAtLast.
 class FakeResolver final : public VUnknown<IHostnameResolver> {
  public:
   std::map<std::string, std::string> names, addresses;
-  std::map<std::string, std::string> canonicalNames;  // where they differ
+  std::map<std::string, std::string> canonicalNames;  // of names that are aliases
   bool isSlow = false;
   uint32_t failure = msg::HostNotFound;
 
@@ -63,7 +63,7 @@ class FakeResolver final : public VUnknown<IHostnameResolver> {
   std::function<void()> lateAnswer_;
 };
 
-// Keeps all bans for a time.
+// A server that keeps temporary bans in its table, and notes a permanent one.
 class SessionServer final : public FakeServer {
  public:
   SessionServer() {
@@ -94,7 +94,7 @@ struct SessionUser final : FakeUser {
   VUnicodeString subconfig;
 };
 
-// Writes down what it is told to do.
+// Notes in `events` what CommonClientSession has it do.
 class TestSession final : public CommonClientSession {
  public:
   explicit TestSession(UserFactory createUser = CreateBob) : CommonClientSession(createUser) {}
@@ -110,7 +110,7 @@ class TestSession final : public CommonClientSession {
                            CreateInternetAddressFromText("192.0.2.1", 22).Get());
     SetSocket(MakeObject<ScriptedSocket>().Get());
   }
-  // What becomes of a new connection.
+  // Connects a client, and returns what CheckConnectionAllowed decides.
   std::string Admit(const char* client = "192.0.2.7") {
     Connect(client);
     events.clear();
@@ -169,7 +169,7 @@ class SessionTest : public KovelTest {
     return MakeObject<TestSession>();
   }
 
-  // With N for the session's number.
+  // The text with N in place of the session's number.
   static std::string WithoutNumber(const TestSession& session, std::string text) {
     VUnicodeString number;
     number.FormatMessage(L"%1!05d!", session.GetSessionId());

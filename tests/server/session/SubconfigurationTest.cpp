@@ -10,7 +10,7 @@ class SubconfigurationTest : public SessionTest {
   std::string NetworkMap() const {
     return "SubconfigurationNetworkMap {{Netmask 192.0.2.0/24, " + folder_ / "network" + "}}\n";
   }
-  // For whomever a test gives them to.
+  // Names all files that a test may give to a user with SessionUser::subconfig.
   std::string UserMap() const {
     std::string map = "SubconfigurationUserMap {";
     for (const char* name : {"network", "user", "same"}) {
@@ -61,7 +61,7 @@ TEST_F(SubconfigurationTest, TheUsersGoesOverThatOfTheNetworkAndCanBeDropped) {
   EXPECT_EQ(session->Admit(), "started");
   EXPECT_EQ(getState(), withNetwork);
 
-  EXPECT_TRUE(session->ApplyUserSubconfiguration());  // he has none
+  EXPECT_TRUE(session->ApplyUserSubconfiguration());  // the user has none
   EXPECT_FALSE(session->HasUserSubconfiguration());
   session->DropUserSubconfiguration();
   session->User().subconfig = InFolder("user");
