@@ -13,7 +13,7 @@
 
 namespace {
 
-// A stored key may list its usages. Without a list it is for logging in.
+// A stored key may list its usages. A key without such a list is for logging in.
 bool AllowsUsage(const SSH2::PublicKey& key, const char* usage) {
   VUnicodeString list;
   if (!key.GetAttribute(L"x-key-usage", list)) list = L"authentication";
@@ -25,7 +25,7 @@ bool AllowsUsage(const SSH2::PublicKey& key, const char* usage) {
   });
 }
 
-// Very strict checks go up to "/", strict ones only up to `boundary`.
+// "Very strict" checks all folders up to "/", "strict" only those below `boundary`.
 KeyFolderChecks GetChecks(const KovelConfig& config, const VUnicodeString& boundary) {
   switch (config.PublickeyPathPermissionChecking) {
     case PublickeyPathPermissionChecking::VeryStrict:
@@ -49,8 +49,8 @@ class KeySearch {
         usage_(usage),
         result_(result) {}
 
-  // No answer if the folder lacks the key. If it has the key for another usage, the answer is
-  // false.
+  // True if the folder has the key, false if it has the key for another usage, and no value if it
+  // doesn't have the key.
   std::optional<bool> Search(const VUnicodeString& path, const KeyFolderChecks& checks) {
     Tell(msg::PublicKeySearched, path, usage_);
     PublicKeyFolder folder(path, session_, checks);
@@ -130,7 +130,7 @@ bool FindAuthorizedKey(IClientSession& session, std::unique_ptr<SSH2::PublicKey>
     search.Tell(msg::NoPublicKeyMatches);
     return false;
   }
-  // The user has no keys yet: this one is saved once the password has been right, too.
+  // The user has no keys yet. This one is saved if the client also gives the right password.
   key->SetAttribute(kAutosaveAttribute, L"YES");
   search.Tell(
       msg::PublicKeyToBeSaved,

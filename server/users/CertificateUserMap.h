@@ -5,16 +5,17 @@
 
 #include "server/interfaces/IUser.h"
 
-// A file that maps certificates, by their SHA-1 thumbprints, to users:
+// A file that maps certificates, by their SHA-1 thumbprints, to users. No program uses this yet.
+// Its lines:
 //
 //   username "alice b" thumbprint 0a:1b:...   ; a comment
 class CertificateUserMap {
  public:
-  // Adds the file's valid lines, whatever else it holds.
+  // Adds the valid lines of the file. GetLoadErrors tells about the others.
   void Load(const VUnicodeString& path);
   const std::vector<VReportMessageParams>& GetLoadErrors() const { return loadErrors_; }
 
-  // Success if the certificate, in DER, is listed for the user, else the reason.
+  // An empty message if the certificate, in DER, is listed for the user, else the reason.
   VReportMessageParams Match(std::span<const uint8_t> certificate, const IUser& user) const;
 
  private:

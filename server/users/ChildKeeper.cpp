@@ -14,11 +14,12 @@
 #include <string_view>
 #include <utility>
 
-// The keeper shares its memory with threads that no longer run: it allocates nothing.
+// The keeper allocates no memory: at the fork, another thread may have held the allocator's lock.
 
 static void WaitForEnd(pid_t program) {
   const int end = static_cast<int>(syscall(SYS_pidfd_open, program, 0));
-  // poll always reports POLLERR, and a pipe has it at the writer's end once nobody reads it.
+  // poll reports POLLERR unasked, and the writer's end of a pipe has it once the reader's is
+  // closed.
   pollfd events[] = {{end, POLLIN, 0}, {STDOUT_FILENO, 0, 0}};
   while (poll(events, std::size(events), -1) == -1 && errno == EINTR) continue;
 }
@@ -45,7 +46,7 @@ static bool KillChildren() {
 [[noreturn]] static void Keep(pid_t program) {
   WaitForEnd(program);
   kill(program, SIGKILL);
-  // The children of each process that ends become the keeper's own.
+  // If a process ends, its children become the keeper's, which kills them in the next turn.
   while (KillChildren() && wait(nullptr) != -1) continue;
   _exit(EXIT_SUCCESS);
 }

@@ -22,7 +22,7 @@ bool CreatePipe(int& readEnd, int& writeEnd) {
   return true;
 }
 
-// Signals are held back meanwhile, so that no handler of this process runs in the child.
+// Blocks all signals during the fork, so that no handler of this process runs in the child.
 static pid_t ForkWithoutSignals() {
   sigset_t all, before;
   sigfillset(&all);
@@ -48,14 +48,16 @@ static bool TakeStreams(const ProcessPipes& streams) {
     if (dup2(stream, target++) == -1) return false;
   }
   if (isatty(STDIN_FILENO) && ioctl(STDIN_FILENO, TIOCSCTTY, 0) != 0) return false;
-  // Close-on-exec: until then PAM may need the other descriptors.
+  // The other descriptors are only closed at exec, as PAM may need them until then.
   CloseAtExecFrom(STDERR_FILENO + 1);
   return true;
 }
 
-// ssh itself ends with 255 if the connection fails, so scripts take it for a failure of the server.
+// The exit status of a child that couldn't become the user. ssh itself ends with 255 if the
+// connection fails, so scripts take this for a failure of the server.
 static constexpr int kNotTheUser = 255;
 
+// Ends the process if the message is fatal.
 static void Tell(int reports, uint32_t message) {
   const ChildReport report = {message, errno};
   const bool isTold = write(reports, &report, sizeof report) == sizeof report;

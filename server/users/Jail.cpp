@@ -61,8 +61,8 @@ bool Jail::Open(const std::string& home) {
   return Hold(-1);
 }
 
-// Makes the current folder, as «/home», all that this process sees of the machine's files. With
-// chroot alone, a process gets out if its working directory is moved out of the jail, or if it is
+// Leaves the process only the current folder, as «/home», of all the machine's files. chroot alone
+// isn't enough: a process gets out if its working directory is moved out of the jail, or if it is
 // sent the descriptor of a folder outside.
 static bool LeaveMachine() {
   constexpr char kPlace[] = "/tmp", kHome[] = "/tmp/home";
@@ -75,7 +75,7 @@ static bool LeaveMachine() {
 
 bool Jail::Enter() const {
   if (fchdir(folder_.GetDescriptor()) != 0) return false;
-  // Some containers allow no mounts.
+  // Where a container allows no mounts, chroot alone must do.
   const bool mayMount =
       unshare(CLONE_NEWNS) == 0 && mount(nullptr, "/", nullptr, MS_REC | MS_SLAVE, nullptr) == 0;
   if (mayMount && !LeaveMachine()) return false;

@@ -8,12 +8,12 @@
 // nothing in it is to be trusted.
 class Jail {
  public:
-  // Keeps the folder open, and so its disk mounted. Only links that root has made are followed, as
-  // the folder may lie in another user's. False with an errno.
+  // Opens the folder, and keeps it open, so that its disk stays mounted. Follows only links that
+  // root has made, as the folder may lie in another user's. False with the cause in errno.
   bool Open(const std::string& home);
   bool IsOpen() const { return folder_.IsOpen(); }
   void Close() { (void)folder_.Close(); }
-  // In a forked child, as root. False with an errno.
+  // Called in a forked child, as root. False with the cause in errno.
   bool Enter() const;
 
  private:

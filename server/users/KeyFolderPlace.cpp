@@ -13,8 +13,8 @@
 #include "config/ServerConfig.h"
 #include "server/users/UserPaths.h"
 
-// The length of the path up to and with the first folder that has the user's name. Up to there the
-// administrator has made the folders, and they may be links. Below it, the user may have made them.
+// The length of the path up to the first folder that has the user's name, which is included. The
+// administrator has made these folders, and they may be links. The user may have made those below.
 static size_t GetLengthMadeByAdministrator(const VUnicodeString& folder, IUser& user) {
   const auto config = GetServerConfig();
   VUnicodeString home = config->UserDatabaseHomeDirectory;

@@ -3,19 +3,21 @@
 #include "Library/VUtils/system/VFile.h"
 #include "server/interfaces/IUser.h"
 
-// The path by which the files of a key folder are opened. Find and Make are called in the user's
-// identity, and answer false with the cause in the last error.
+// Finds the path by which the files of a key folder are opened. Callers of Find and Make work as
+// the user. Both return false with the cause in the last error.
 //
-// All internal users share one Unix account. By a link from a key folder to that of another
-// internal user, a user could log in as the other. So the place of an internal user is guarded: no
-// link that an internal user can have made leads to it, and it stays the folder that was opened,
-// whatever is renamed meanwhile. Callers open and write its files with links refused.
+// All internal users share one Unix account. If one of them could replace the key folder of another
+// by a link to the own keys, the first could log in as the second. So the folder of an internal
+// user is guarded: links that internal users can have made aren't followed, and the path leads to
+// the folder that was opened, whatever is renamed meanwhile. Callers refuse links when they open or
+// write its files.
 class KeyFolderPlace {
  public:
   bool Find(const VUnicodeString& folder, IUser& user) { return Open(folder, user, false); }
   // Creates missing folders, with mode 0700.
   bool Make(const VUnicodeString& folder, IUser& user) { return Open(folder, user, true); }
-  void SetCommon(const VUnicodeString& folder) { path_ = folder; }  // the administrator's
+  // For "Common Public Key Folder", which the administrator has chosen and which isn't guarded.
+  void SetCommon(const VUnicodeString& folder) { path_ = folder; }
 
   bool IsGuarded() const { return folder_.IsOpen(); }
   // The path is valid as long as this object lives.

@@ -1,9 +1,11 @@
 #pragma once
 
 // Guards a call of PAM or the account database, which may wait for a server for ever and can't be
-// cancelled. If it takes longer than a log-in may, the process ends with the status kLoginStuck.
+// cancelled. If the call takes longer than a log-in may, the process ends with the status
+// kLoginStuck. Watches may be nested.
 //
-// It is no thread, as each change of identity would have to wait for that. Watches may be nested.
+// It uses an alarm instead of a thread, as the C library makes each change of identity in all
+// threads, which takes longer.
 class LoginWatch {
  public:
   LoginWatch();

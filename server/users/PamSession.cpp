@@ -25,9 +25,9 @@ int PamSession::Start(const VString& service, const VString& account, const VStr
     return result;
   }
   pam_set_item(handle_, PAM_FAIL_DELAY, reinterpret_cast<const void*>(&DelayRefusal));
-  // By this terminal pam_systemd recognises SSH, and counts the session as a user's.
+  // pam_systemd recognises SSH by this terminal, and counts the session as a user's.
   if (service == VString(pam_service::kSsh)) pam_set_item(handle_, PAM_TTY, "ssh");
-  // Without a host, rules for local logins would apply.
+  // Without a host, PAM's rules for local log-ins would apply.
   return SetRemoteHost(clientHost.IsEmpty() ? "UNKNOWN" : clientHost) ? PAM_SUCCESS
                                                                       : PAM_SYSTEM_ERR;
 }
@@ -47,8 +47,8 @@ int PamSession::Converse(int count, const pam_message** messages, pam_response**
                              : self->AnswerNothing(count, messages, responses);
 }
 
-// PAM calls it instead of waiting. PAM itself would wait after its work, which takes longer for a
-// name that has an account.
+// PAM calls this instead of waiting itself. PAM would wait for a fixed time after its work, which
+// takes longer for a name that has an account, and so the client would notice.
 void PamSession::DelayRefusal(int result, unsigned microseconds, void* session) {
   constexpr uint64_t kLongerThanHash = 250 * kFileTimeMillisecond;
   const bool isDelayed = result != PAM_SUCCESS && static_cast<PamSession*>(session)->delays_;
@@ -94,7 +94,7 @@ int PamSession::Authenticate() {
   return Check(result, result == PAM_AUTH_ERR ? msg::PamRefusesUser : msg::PamAuthenticationError);
 }
 
-// With PAM_SYSTEM_ERR, pam_exec refuses a user.
+// PAM_SYSTEM_ERR isn't among these faults: it is how pam_exec refuses a user.
 bool IsPamFault(int result) {
   constexpr int kFaults[] = {PAM_OPEN_ERR, PAM_SYMBOL_ERR,     PAM_SERVICE_ERR,     PAM_BUF_ERR,
                              PAM_ABORT,    PAM_MODULE_UNKNOWN, PAM_AUTHINFO_UNAVAIL};

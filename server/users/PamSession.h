@@ -7,18 +7,18 @@
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/system/EnvironmentBlock.h"
 
-// The daemons' rules for log-ins.
+// The daemons' services in /etc/pam.d.
 namespace pam_service {
 inline constexpr wchar_t kSsh[] = L"tervoxd";
 inline constexpr wchar_t kFtps[] = L"tervox-ftpsd";
 inline constexpr wchar_t kHttps[] = L"tervox-httpsd";
 }  // namespace pam_service
 
-// One PAM transaction for one account and one service, from pam_start to pam_end. Operations answer
-// PAM's result, 0 for success; GetLastError says more of a failure. If a module has changed the
-// user, they fail with PAM_USER_UNKNOWN.
+// One PAM transaction for one account and one service, from pam_start to pam_end. Functions that
+// return an int return PAM's result, 0 for success; GetLastError says more about a failure. If a
+// module has changed the user, they fail with PAM_USER_UNKNOWN.
 //
-// It has no lock: while another thread uses it, the caller makes sure that no other does.
+// The object has no lock: callers make sure that only one thread uses it at a time.
 class PamSession {
  public:
   // Answers PAM's questions: fills `responses` with memory that PAM frees.
@@ -30,7 +30,8 @@ class PamSession {
   PamSession(const PamSession&) = delete;
   PamSession& operator=(const PamSession&) = delete;
 
-  // `clientHost` may be empty if it isn't known. Rules for local log-ins don't apply then.
+  // `clientHost` is empty if the client's host isn't known. Even then, PAM's rules for local
+  // log-ins don't apply.
   int Start(const VString& service, const VString& account, const VString& clientHost);
   bool IsFor(const VString& service, const VString& account) const;
   const VString& GetService() const { return service_; }
@@ -40,12 +41,13 @@ class PamSession {
   const VString& GetLastMessage() const { return lastMessage_; }
 
   int Authenticate();
-  void StopDelays() { delays_ = false; }  // before refusals
+  void StopDelays() { delays_ = false; }  // refusals then come at once
   int AccountManagement();
-  int ChangeAuthToken();  // an expired one
-  // In another transaction, as modules remember that the password had expired.
+  int ChangeAuthToken();  // asks for a new password in place of an expired one
+  // Checks the account again after ChangeAuthToken. Uses another transaction, as the modules of
+  // this one remember that the password had expired.
   int AccountManagementAnew();
-  bool IsAccountChecked() const { return isAccountChecked_; }  // by one of the two, with success
+  bool IsAccountChecked() const { return isAccountChecked_; }  // whether such a check has succeeded
   int SetCredentials(int flags);
   int EstablishCredentials();  // refreshes them if there are any
   bool SetRemoteHost(const VString& host);

@@ -5,7 +5,6 @@
 #include <utility>
 
 void ProcessPipes::Close() {
-  // Streams may share a descriptor.
   if (error == output || error == input) error = -1;
   if (output == input) output = -1;
   for (int* const end : {&input, &output, &error}) {

@@ -6,18 +6,21 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// The daemon's ends of a user program's standard streams, -1 where there is none.
+// What the daemon and a program of the user share: the daemon's ends of the program's standard
+// streams, -1 where there is none, and the program's process. The caller may set the last two
+// members before the start.
 struct ProcessPipes {
   int input = -1;   // written
   int output = -1;  // read
   int error = -1;   // read
 
   pid_t process = -1;  // the leader of its session and process group
-  // All processes that the program has started end with it, or once these streams are closed.
+  // If true, a keeper process (ChildKeeper.h) kills all processes that the program has started,
+  // once the program ends or the daemon closes the streams.
   bool killsDescendants = false;
-  // Called for each step that has failed in the child, with its errno. True: it has logged the
-  // failure.
+  // Called for each step between fork and exec that has failed, with its errno. Returns true if it
+  // has logged the failure.
   std::function<bool(uint32_t message, int error)> onReport{};
 
-  void Close();  // each descriptor once, also when two are the same
+  void Close();  // two streams may have the same descriptor
 };

@@ -36,8 +36,8 @@ PublicKeyFolder::PublicKeyFolder(const VUnicodeString& folder, IClientSession& s
   }
 }
 
-// Whether the group is the primary one of another account in /etc/passwd. If that can't be read, it
-// may be.
+// Whether the group is the primary one of another account in /etc/passwd. If the file can't be
+// read, the answer is true.
 static bool MayHaveOthersAsPrimary(gid_t group, const VString& user) {
   const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen("/etc/passwd", "re"), fclose);
   if (!file) return true;
@@ -141,7 +141,7 @@ bool PublicKeyFolder::Next(std::unique_ptr<SSH2::PublicKey>& key) {
       key = store_->GetKey();
       if (key && !IsCertificate(*key)) return true;
       key.reset();
-      hasRefused_ = true;  // a line with a certificate, or with a key that isn't valid here or now
+      hasRefused_ = true;  // the line has a certificate, or a key that isn't valid here or now
     }
     store_.Release();
     if (!MoveToNextFile()) return false;
@@ -169,8 +169,8 @@ bool PublicKeyFolder::MoveToNextFile() {
   return false;
 }
 
-// False if the file is skipped. For a file that can't be read, the answer is true, without a store
-// and with an error.
+// False if the file is skipped. For a file that can't be read, returns true with an error and
+// without a store.
 bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
   const VUnicodeString path = VCombinePath(folder_, name);
   VFile file;
@@ -191,7 +191,7 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
     const uint32_t reason =
         fault == Fault::Writable ? msg::PublicKeyFileWritable : msg::PublicKeyFileOfOtherUser;
     Log(MakeSessionMessage(*user_, reason, folder_, name));
-    hasRefused_ |= name != first_;  // a key that is saved may replace the file of its name
+    hasRefused_ |= name != first_;  // a key that is saved may replace the file with its name
     return false;
   } else if (SSH2::ReadKeyFile(file, contents, error_)) {
     store_ = SSH2::ParseKeyFile(path.c_str(), contents, error_);

@@ -8,11 +8,11 @@
 #include "server/users/UserPaths.h"
 #include "ssh/keys/KeyStore.h"
 
-// Whether a key folder, and the folders that hold it, must be safe as well as its files.
+// What must be safe from other users beside the files of a key folder.
 struct KeyFolderChecks {
-  bool checksFolders = false;
-  VUnicodeString boundary = {};  // this folder and those above it aren't checked; empty: all are
-  bool isCommon = false;         // its owner may be any account, as the administrator chooses
+  bool checksFolders = false;    // the folder and those above it
+  VUnicodeString boundary = {};  // the checks stop before this folder; empty: they go up to "/"
+  bool isCommon = false;         // any account may own the files of "Common Public Key Folder"
 };
 
 // Reads the public keys in a folder, file by file: «*.pub» and authorized_keys. Certificates are
@@ -24,11 +24,11 @@ class PublicKeyFolder {
   PublicKeyFolder(const VUnicodeString& folder, IClientSession& session,
                   const KeyFolderChecks& checks = {});
 
-  // Has Next read this file first, if it exists.
+  // If this file exists, Next reads it first.
   void BeginWith(const VUnicodeString& name);
 
-  // The next key. If a file can't be read, the answer is true without a key, and GetLastError says
-  // why. False at the end of the folder, and if the folder is refused.
+  // Gets the next key. For a file that can't be read, returns true without a key, and GetLastError
+  // says why. False at the end of the folder, and if the folder is refused.
   bool Next(std::unique_ptr<SSH2::PublicKey>& key);
 
   bool IsUsable() const { return isUsable_; }
@@ -44,7 +44,7 @@ class PublicKeyFolder {
   // Checks this folder and those above it, and logs a fault. Folders and files may be writable by
   // the user's own group if the user is its only member, as on Debian.
   bool AreSafe(const VUnicodeString& folders) const;
-  bool FollowLinks(VUnicodeString& file) const;  // false where that isn't safe
+  bool FollowLinks(VUnicodeString& file) const;  // false if another user could change a link
   enum class Fault { None, Writable, OfOtherUser };
   Fault FindFault(struct stat status) const;
   bool IsOfOtherUser(uid_t owner) const;
@@ -66,11 +66,12 @@ class PublicKeyFolder {
   VReportMessageParams error_;
 };
 
-// A certificate of OpenSSH's is skipped: its key alone would have none of the certificate's limits.
+// Whether the key is a certificate of OpenSSH's. These are skipped: their keys alone would have
+// none of the certificate's limits.
 bool IsCertificate(const SSH2::PublicKey& key);
 
-// Whether the user has a key that can be read, in the own folder or the common one. No program
-// calls these yet.
+// Whether the user's key folder, or the common one, has a key that can be read. No program uses
+// this yet.
 bool PublicKeyFolderHasKeys(IClientSession& session, const VUnicodeString& folder);
 bool CommonPublicKeyFolderHasKeys(IClientSession& session);
 

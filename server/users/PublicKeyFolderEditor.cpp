@@ -50,8 +50,9 @@ bool PublicKeyFolderEditor::SaveKey(const SSH2::PublicKey& key) {
          FailAtFile(msg::PublicKeyFileNotSaved, path, file->GetLastError());
 }
 
-// If a key file is a link, its target is written. Internal users can replace each other's key files
-// by links at any moment, so their files are written under a random name, and then renamed.
+// If a key file is a link, KeyStore writes to the link's target. Internal users can replace each
+// other's key files by links at any moment, so their files are written under a random name, and
+// then renamed.
 bool PublicKeyFolderEditor::EditFile(const KeyFolderPlace& place, const VUnicodeString& name,
                                      SSH2::KeyStore& file, Edit edit, const SSH2::PublicKey& key) {
   if (!place.IsGuarded()) return (file.*edit)(key);
@@ -75,7 +76,8 @@ bool PublicKeyFolderEditor::RemoveFrom(const PublicKeyFolder& folder, const SSH2
   const VUnicodeString& name = folder.GetCurrentName();
   SSH2::KeyStore& file = *folder.GetCurrentStore();
   if (EditFile(place, name, file, &SSH2::KeyStore::RemoveKey, key)) return true;
-  // KeyStore deletes a file without keys, so there is none under the random name.
+  // Without its last key, KeyStore deletes the file, so none has the random name. The old one must
+  // go.
   if (!place.IsGuarded() || file.GetLastError() != ENOENT) return false;
   if (VDeleteFile(place.GetPath(name).c_str()) || VGetLastError() == ENOENT) return true;
   file.SetLastError(VReportMessageParams(VGetLastError()));

@@ -6,8 +6,8 @@
 
 class PublicKeyFolder;
 
-// Adds keys to a key folder and removes them, in the user's identity. After a failure there are two
-// messages: one for the client, and one for the log, which names files.
+// Adds keys to a key folder and removes them. Callers work as the user. After a failure there are
+// two messages: one for the client, and one for the log, which names files.
 class PublicKeyFolderEditor {
  public:
   PublicKeyFolderEditor(const VUnicodeString& folder, IClientSession& session)
@@ -29,7 +29,7 @@ class PublicKeyFolderEditor {
   static bool EditFile(const KeyFolderPlace& place, const VUnicodeString& name,
                        SSH2::KeyStore& file, Edit edit, const SSH2::PublicKey& key);
 
-  // Each answers false.
+  // These store the messages, and return false.
   bool Fail(const VReportMessageParams& message);
   bool FailToOpen(const VReportMessageParams& cause);
   bool FailAtFile(uint32_t logId, const VUnicodeString& path, const VReportMessageParams& cause);

@@ -2,12 +2,12 @@
 
 #include <cstdint>
 
-// How long the client of this process waits for a refusal. Checking a name that has an account, a
-// password or keys takes longer, and the client must not learn that from the time. So refusals are
+// Makes all refusals of a log-in take the same time. The checks take longer for a name that has an
+// account, a password or keys, and the client must not learn that from the time. So refusals are
 // sent at fixed times after the client's last message.
 namespace refusal_time {
 
-// The client has named a user, or answered a question.
+// Called when the client has named a user, or answered a question.
 void Start();
 
 // Sleeps until `delay` has passed since Start. If it has passed already, sleeps until the next

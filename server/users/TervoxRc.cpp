@@ -52,7 +52,7 @@ void TervoxRc::Load(IUser& user) {
   VReportMessageParams ignored;
   ReadFile(text, ignored);
 
-  // With a path, the C library would load a locale that the user has written into a process of
-  // root.
+  // The C library also takes a path here. Root's process would then load a locale that the user has
+  // written.
   if (Lang->find(L'/') != VUnicodeString::npos) Lang.SetValue(L"");
 }

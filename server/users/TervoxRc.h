@@ -25,7 +25,7 @@ class TervoxRc : public VProfileStruct<TervoxRc> {
   std::optional<mode_t> GetUmask() const {
     return Umask == kNoUmask ? std::nullopt : std::optional<mode_t>(Umask);
   }
-  VUnicodeString GetLang() const { return Lang; }  // of a locale of the system, or empty
+  VUnicodeString GetLang() const { return Lang; }  // the name of a locale, or empty
 
   static std::span<const Option> GetOptions();
 

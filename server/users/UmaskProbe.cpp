@@ -27,7 +27,7 @@ static bool StartShell(IUser& user, ProcessPipes& pipes) {
   return user.StartProcess(pipes, shell.c_str(), arguments, user.GetEnvironment());
 }
 
-// The end of what the shell writes. False with the cause in the last error.
+// Gets the end of what the shell prints. False with the cause in the last error.
 static bool ReadOutput(const ProcessPipes& pipes, std::string& output) {
   const auto deadline = steady_clock::now() + kLongestRun;
   pollfd streams[] = {{pipes.output, POLLIN, 0}, {pipes.error, POLLIN, 0}};
@@ -55,7 +55,7 @@ static bool ReadOutput(const ProcessPipes& pipes, std::string& output) {
   }
 }
 
-// The last line if it is a number, else nothing.
+// The last line if it is a number, else an empty text.
 static std::string GetLastNumber(const std::string& output) {
   const size_t last = output.find_last_not_of(" \t\r\n\v\f");
   if (last == std::string::npos) return {};
@@ -90,7 +90,7 @@ mode_t ProbeUmask(IUser& user, const IClientSession& session) {
 
   const std::string number = GetLastNumber(output);
   if (number.empty() || number.size() > 4) {
-    // Such as nologin, which prints that the account is not available.
+    // The shell may be nologin, which only prints that the account is not available.
     return fail(MakeSessionMessage(user, msg::UmaskNotFound, name), topic::kDebug);
   }
   uint32_t mask;

@@ -5,7 +5,7 @@
 class IClientSession;
 class IUser;
 
-// The umask of the user's login shell, which is run to print it. Programs that its scripts start
-// are killed. "Default Umask" if discovery is off, fails or takes too long, or if the user may run
-// no shell.
+// Runs the user's login shell to find its umask. Programs that the shell's scripts start are
+// killed. Returns "Default Umask" if discovery is off, fails or takes too long, or if the user may
+// run no shell.
 mode_t ProbeUmask(IUser& user, const IClientSession& session);

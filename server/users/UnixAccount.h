@@ -10,8 +10,8 @@
 // An account of the system and its groups, as they were when it was looked up. Texts are the
 // system's bytes.
 struct UnixAccount {
-  // Nothing if there is no account, or if its groups can't be found or are too many. The reason is
-  // in `error`: an errno, or msg::GroupsNotFound.
+  // No value if there is no such account, or if its groups can't be found or are too many. The
+  // reason is in `error`: an errno, or msg::GroupsNotFound.
   static std::optional<UnixAccount> Find(const VUnicodeString& name, IReportMessageParams& error);
 
   bool IsMemberOf(gid_t group) const;
@@ -27,6 +27,6 @@ struct UnixAccount {
   VString shell;
   uid_t uid = 0;
   gid_t gid = 0;
-  std::vector<gid_t> groups;  // the primary one included
-  std::vector<gid_t> groupsForFiles;
+  std::vector<gid_t> groups;          // the primary one included
+  std::vector<gid_t> groupsForFiles;  // with those that PAM has added
 };

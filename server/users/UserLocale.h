@@ -8,11 +8,11 @@
 // file names, and only translates names between the files and the client. The process keeps the
 // daemon's locale, so that no rule and no configured text depends on the user's choice.
 
-void SetUserLocale(
-    const VUnicodeString& name);  // none when it is empty, not installed, or has no encoding
+// If `name` is empty, not installed or without an encoding, the user has no locale.
+void SetUserLocale(const VUnicodeString& name);
 bool HasUserLocale();
 
-// Makes this thread convert text in the user's locale. Only where HasUserLocale.
+// While it exists, this thread converts text in the user's locale. Used only if HasUserLocale.
 class UserLocaleScope {
  public:
   UserLocaleScope();

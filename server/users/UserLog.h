@@ -3,7 +3,7 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "server/interfaces/SessionLog.h"
 
-// `name` is for the log's column of users. Keeps the last error.
+// Logs a message about the user. `name` goes into the log's column of users. Keeps the last error.
 inline void LogForUser(const IUser& user, const VUnicodeString& name, int32_t topic,
                        const VReportMessageParams& message) {
   const int error = errno;

@@ -51,7 +51,7 @@ void VUserUnix::Begin(const VUnicodeString& name) {
 UserNameOutcome VUserUnix::SetUserName(const VUnicodeString& name, bool checkDeniedUsers) {
   if (checkDeniedUsers) GetServer()->RefreshAccounts();
   refusal_time::Start();
-  std::optional<LoginWatch> watch;  // not in the master, which looks users up, too
+  std::optional<LoginWatch> watch;  // stays empty in the master, which must not end
   if (checkDeniedUsers) watch.emplace();
   const bool isSame = who_->isLookedUp && name == who_->givenName && IsEntryCurrent();
   if (!isSame) {
@@ -208,8 +208,9 @@ VUnicodeString VUserUnix::FindSubconfiguration(const KovelConfig& config) const 
   return Exists() ? FindUserSubconfig(config.SubconfigurationUserMap, *this) : VUnicodeString();
 }
 
-// Directories take several spellings of a name, such as «ANN» and «ann@corp.example». Only names of
-// these forms are looked up. The list may have thousands of others.
+// Directory services such as LDAP take several spellings of a name, such as «ANN» and
+// «ann@corp.example». Only names that may be such spellings are looked up, as the list may have
+// thousands of others.
 static bool MayBeSpelling(const VUnicodeString& name, const VUnicodeString& account) {
   return name.find_first_of(L"@\\") != name.npos || account.CompareNoCase(name) == 0;
 }
@@ -242,7 +243,8 @@ bool VUserUnix::IsRestrictedToHome(const KovelConfig& config) const {
 
 static constexpr mode_t kOwnUmask = 077;
 
-// No other function leaves the umask changed, so the last value is known without a system call.
+// Sets the process's umask. No other function leaves it changed, so this one needs no system call
+// if the value is the same as last time.
 static void PutInForce(mode_t mask) {
   static std::optional<mode_t> inForce;
   if (inForce != mask) umask(*(inForce = mask));
@@ -274,9 +276,9 @@ bool VUserUnix::RevertRaw() {
 }
 
 // Becomes the user for good, in a forked child that is about to run the user's program. Other
-// threads may have held locks at the fork, so this looks nothing up and logs nothing. The answer is
-// 0, or the message of the step that has failed, with the cause in the last error. The process must
-// end then.
+// threads may have held locks at the fork, so this looks nothing up and logs nothing. Returns 0, or
+// the message of the step that has failed, with the cause in the last error: the process must then
+// end.
 uint32_t VUserUnix::TakeOnIdentity() {
   if (!ImposeUserLimits()) return msg::BecomeUserFailed;
   const UnixAccount& account = *who_->account;

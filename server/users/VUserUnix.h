@@ -128,13 +128,13 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool CheckPassword(const VString& password, const wchar_t* service);
   int AnswerPassword(const VString& password, int count, const pam_message** messages,
                      pam_response** responses);
-  // Answers PAM's result.
+  // Returns PAM's result.
   int CheckPamAccount(const wchar_t* service, IReportMessageParams& report);
   bool BuildEnvironment(const IClientSession& session);
   void ExportEnvironment();
   void RestoreEnvironment();
   void EstablishCredentials();
-  mode_t OpenPamSession(const IClientSession& session);  // the umask that its modules leave
+  mode_t OpenPamSession(const IClientSession& session);  // returns the umask that PAM's modules set
   mode_t AskShellForUmask(const IClientSession& session);
   void LogMissingAudit() const;
 
@@ -144,7 +144,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   VReportMessageParams DescribeReport(const ChildReport& report, const VString& program,
                                       const VString& home) const;
 
-  // Log with the display name, or with the account's name.
+  // The log's column of users gets the display name, or the Unix account's name.
   void Log(int32_t topic, const VReportMessageParams& message) const;
   void LogAccount(int32_t topic, const VReportMessageParams& message) const;
 

@@ -48,8 +48,8 @@ bool VUserUnix::Authenticate(const VString& password, const wchar_t* service) {
   return false;
 }
 
-// Has PAM refuse a name without an account. That takes as long as PAM's rules say, and counts as a
-// failure for no account.
+// Lets PAM refuse a name that no account has. That takes as long as PAM's rules say, and modules
+// that count failures count none for the user.
 void VUserUnix::DelayRefusal(const wchar_t* service) {
   const LoginWatch watch;
   PamSession pam;
@@ -142,8 +142,8 @@ int VUserUnix::CheckPamAccount(const wchar_t* service, IReportMessageParams& rep
   return result;
 }
 
-// PAM modules such as pam_group may add groups. They count for access to files only, and not for
-// internal users, who share the account.
+// PAM modules such as pam_group may add groups to the process. The user gets them for access to
+// files only. Internal users don't get them, as they share one account.
 void VUserUnix::EstablishCredentials() {
   UnixAccount& account = *who_->account;
   const bool hasGroups = process_groups::Set(account.gid, account.groups);
@@ -152,7 +152,7 @@ void VUserUnix::EstablishCredentials() {
   process_groups::RestoreOwn();
 }
 
-// Read before `main`, which sets another.
+// The umask that the daemon was started with. It is read before `main` sets another.
 static const mode_t umaskAtStart = [] {
   const mode_t mask = umask(077);
   umask(mask);
@@ -161,8 +161,9 @@ static const mode_t umaskAtStart = [] {
 
 mode_t VUserUnix::OpenPamSession(const IClientSession& session) {
   // pam_systemd, which only the rules for SSH have, runs the services that a user has put into the
-  // home. Internal users are all one account, confined users would get out of the home, and others
-  // may run no programs. So all these have a session by the rules for FTPS.
+  // home. Internal users must not start any, as they share one account; confined users would get
+  // out of the home; and some users may run no programs. For all these, PAM's rules for FTPS are
+  // used.
   const bool mayRunUnits =
       !IsInternalUser() && !who_->place->isConfined &&
       (session.HasRight(access_type::kShell) || session.HasRight(access_type::kRemoteExecution));
@@ -222,7 +223,7 @@ AccountOutcome VUserUnix::LogIn(IClientSession& session, bool partial, const cha
     report.Reset(msg::UnknownUserError);
     return AccountOutcome::UnknownError;
   };
-  // The server's fault, which doesn't count as a failed log-in.
+  // For faults of the server: the client's log-in doesn't count as a failed one.
   const auto failForNow = [&] {
     report.Reset(msg::LoginsDisabled);
     return AccountOutcome::LoginsDisabled;
@@ -324,7 +325,8 @@ bool VUserUnix::BuildEnvironment(const IClientSession& session) {
   return true;
 }
 
-// For the commands of triggers, which have the environment of this process.
+// Puts the user's variables into the environment of this process, which the commands of triggers
+// inherit.
 void VUserUnix::ExportEnvironment() {
   RestoreEnvironment();
   for (const auto& [variable, value] : who_->environment) {

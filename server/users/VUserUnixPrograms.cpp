@@ -7,8 +7,8 @@
 #include "server/users/UserMessages.h"
 #include "server/users/VUserUnix.h"
 
-// The child's ends of the pipes belong to the user, as programs open them again, by names such as
-// /dev/stdin.
+// Creates the pipes. The child's ends belong to the user, as programs may open them again by names
+// such as /dev/stdin.
 static bool CreatePipes(ProcessPipes& ours, ProcessPipes& childs, const IUser& user) {
   const auto give = [&](int end) { return fchown(end, user.GetUid(), user.GetGid()) == 0; };
   if (CreatePipe(childs.input, ours.input) && CreatePipe(ours.output, childs.output) &&
@@ -23,8 +23,8 @@ static bool CreatePipes(ProcessPipes& ours, ProcessPipes& childs, const IUser& u
   return false;
 }
 
-// A confined user's root folder is the home, where the user could replace any program, even the
-// shell. So if the account has no shell, the server starts none.
+// False for a confined user whose account has a shell such as nologin. The home is this user's root
+// folder, so the user could put any program in the place of nologin.
 bool VUserUnix::MayRunPrograms() const {
   return !who_->place->isConfined || !IsNoShell(who_->account->shell.c_str());
 }

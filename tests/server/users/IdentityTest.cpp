@@ -12,7 +12,7 @@
 
 namespace {
 
-// What files are made and judged by.
+// The effective user, the groups and the umask, which decide about access and new files.
 std::string GetIdentity() {
   process_groups::RestoreOwn();  // does nothing while the process works as a user
   const mode_t mask = umask(0);
@@ -57,7 +57,7 @@ TEST_F(Identity, ScopesNestAndReturn) {
   EXPECT_FALSE(GetImpersonatedUser());
 }
 
-// Such as a log file that is begun anew while a client transfers one file after the other.
+// The daemon may begin a new log file while a client transfers one file after the other.
 TEST_F(Identity, WhatTheDaemonCreatesBetweenTwoScopesIsItsOwn) {
   const TestAccount account;
   const UserPointer user = MakeUser(account.GetName());
@@ -85,7 +85,7 @@ TEST_F(Identity, WhatTheDaemonCreatesBetweenTwoScopesIsItsOwn) {
   }
 }
 
-// pam_umask changes that of the whole process.
+// pam_umask changes the umask of the whole process.
 TEST_F(Identity, PamSessionsLeaveTheUmask) {
   const TestAccount account;
   SetPamService("session required pam_umask.so umask=022");
@@ -102,7 +102,7 @@ TEST_F(Identity, PamSessionsLeaveTheUmask) {
   RunAsUser(*user, [&] { EXPECT_EQ(GetIdentity(), before); });
 }
 
-// Takes the right to become another user away, but not the one to join his groups.
+// Takes away the right to become another user, but not the right to set groups.
 bool DropUserSwitching() {
   __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};
   __user_cap_data_struct data[2] = {};

@@ -10,8 +10,8 @@
 #include "tests/server/users/UserFixture.h"
 #include "tests/support/ChildProcess.h"
 
-// These stand in for the C library's, as a directory answers them: it also knows
-// «BOB@corp.example», it may answer too late, and its users and groups can fail.
+// These replace functions of the C library, and answer as if accounts were in a directory service.
+// It also knows «BOB@corp.example», may answer too late, and may fail to find users and groups.
 static bool isTooLate = false;
 static int groupsError = 0, directoryError = 0;
 extern "C" passwd* getpwnam(const char* name) {
@@ -55,7 +55,7 @@ TEST_F(Logon, PasswordsAreCheckedByPam) {
   EXPECT_FALSE(MakeUser("tvx-nobody")->Authenticate("secret", GetService()));
   EXPECT_FALSE(MakeUser(account.GetName(), "")->Authenticate("secret", GetService()));
 
-  // Where PAM asks nothing, only no password is the right one.
+  // If PAM asks for no password, only an empty one is right.
   SetPamService("", "pam_permit.so");
   EXPECT_FALSE(MakeUser(account.GetName())->Authenticate("secret", GetService()));
   EXPECT_FALSE(MakeUser(account.GetName())->Authenticate("", GetService()));
@@ -63,7 +63,7 @@ TEST_F(Logon, PasswordsAreCheckedByPam) {
   EXPECT_TRUE(MakeUser(account.GetName())->Authenticate("", GetService()));
 }
 
-// PAM has no work with a missing name, and that mustn't show.
+// PAM has less work with a name that no account has, and the client mustn't notice.
 TEST_F(Logon, RefusesMissingNamesNoSoonerThanOthers) {
   const VFileTime start = VGetMonotonicTime();
   EXPECT_FALSE(MakeUser("tvx-nobody")->Authenticate("secret", GetService()));
@@ -150,7 +150,8 @@ TEST_F(Logon, ANewNameLeavesNothingBehind) {
   EXPECT_EQ(LogIn(*user, report), AccountOutcome::UnknownError);
 }
 
-// The signal comes when the time is over. It would kill a process that doesn't expect it.
+// These calls get SIGALRM at once instead of after the time-out. It would kill a process without a
+// LoginWatch.
 TEST_F(Logon, WhatAnswersTooLateEndsTheProcess) {
   EXPECT_EQ(RunInChild([&] {
               isTooLate = true;
@@ -210,7 +211,7 @@ TEST_F(Logon, RefusalsSayWhy) {
   expect(barred.GetName(), AccountOutcome::AccessDenied, 0);
   expect("tvx-nobody", AccountOutcome::UnknownError, msg::UnknownUserError);
 
-  SetNologinFileForTests(folder.GetPath().c_str());  // anything of that name will do
+  SetNologinFileForTests(folder.GetPath().c_str());  // any existing path will do
   expect(account.GetName(), AccountOutcome::LoginsDisabled, msg::LoginsDisabled);
   expect("root", AccountOutcome::Allowed, 0);
   SetNologinFileForTests("/etc/nologin");
@@ -224,12 +225,12 @@ TEST_F(Logon, RefusalsSayWhy) {
   EXPECT_FALSE(MakeUser("root")->CheckRootLogin(*session, report));
   EXPECT_TRUE(MakeUser(account.GetName())->CheckRootLogin(*session, report));
 
-  // Other methods must succeed first, so nothing is decided yet.
+  // The client must pass further methods first, so "Deny Root" isn't asked yet.
   EXPECT_EQ(MakeUser("root")->LogIn(*session, true, "password", GetService(), report),
             AccountOutcome::FurtherAuthenticationNeeded);
   EXPECT_STREQ(report.GetText(),
                L"00007: password for user root accepted, further authentication needed\n");
-  // But whoever is banned by now doesn't hear that he has guessed it.
+  // If the client is banned by now, it doesn't learn that its password was right.
   session->isBanned = true;
   for (const bool partial : {true, false}) {
     EXPECT_EQ(
@@ -287,7 +288,7 @@ TEST_F(Logon, AnInternalUserWorksInAHomeOfHisOwn) {
   struct stat status = {};
   stat(home.c_str(), &status);
   EXPECT_EQ(status.st_uid, user->GetUid());
-  EXPECT_EQ(status.st_mode & 07777, 0750u);  // by the default mask
+  EXPECT_EQ(status.st_mode & 07777, 0750u);  // by "Default Umask"
 
   const EnvironmentTable expected = {
       {"HOME", home.c_str()},
@@ -300,14 +301,14 @@ TEST_F(Logon, AnInternalUserWorksInAHomeOfHisOwn) {
   };
   EXPECT_EQ(user->GetEnvironment(), expected);
   EXPECT_STREQ(getenv("LOGNAME"), "<internal>\\Ann");
-  EXPECT_STREQ(getenv("HOME"), "/root");  // for commands of root
+  EXPECT_STREQ(getenv("HOME"), "/root");  // commands of triggers run as root
 }
 
-// But for root, who has to repair it.
+// Root is excepted, as somebody must be able to repair the look-up.
 TEST_F(Logon, AGroupThatCannotBeLookedUpConfinesEverybody) {
   const TestAccount account;
   config->ChrootGroups.SetValue({L"nogroup"});
-  for (const int error : {EIO, 0, ENOENT}) {  // ENOENT is also said of a name that is missing
+  for (const int error : {EIO, 0, ENOENT}) {  // a missing name also gives ENOENT
     groupsError = error;
     EXPECT_EQ(LogInAs(account.GetName())->IsConfined(*config), error != 0) << error;
     EXPECT_FALSE(LogInAs("root")->IsConfined(*config)) << error;

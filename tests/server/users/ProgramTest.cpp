@@ -43,7 +43,7 @@ TEST_F(Programs, BelongToTheUserAndHaveNothingOfTheServer) {
   const std::string ids = std::to_string(user->GetUid()) + " " + std::to_string(user->GetGid());
   EXPECT_EQ(Run(*user, "echo $(id -u) $(id -G); umask; pwd; echo $HOME"),
             ids + " 1\n0026\n" + folder.GetPath() + "\n" + folder.GetPath() + "\n");
-  EXPECT_EQ(Run(*user, "exec ls /proc/self/fd"), "0\n1\n2\n3\n");  // 3: of ls itself
+  EXPECT_EQ(Run(*user, "exec ls /proc/self/fd"), "0\n1\n2\n3\n");  // 3 is the folder that ls reads
   EXPECT_EQ(Run(*user, "echo out > /dev/stdout; echo err > /dev/stderr"), "out\nerr\n");
   EXPECT_EQ(
       Run(*user, "cat /proc/self/status | grep -E 'Sig(Blk|Ign|Cgt)' | tr -d 'a-zA-Z:\\t\\n'"),
@@ -77,10 +77,11 @@ TEST_F(Programs, OfAConfinedUserSeeOnlyHisHome) {
   struct stat status = {};
   stat((folder / "made").c_str(), &status);
   EXPECT_EQ(status.st_uid, user->GetUid());
-  // The libraries are his, so nothing is run as root.
+  // The user can change the libraries, so even set-user-id programs run as the user.
   EXPECT_EQ(Run(*user, "id -u"), std::to_string(user->GetUid()) + "\n");
 
-  // Nor does a folder lead out that others move away meanwhile, nor the root of another program.
+  // A program doesn't get out of the home if its working directory is moved away, nor through the
+  // root folder of another process.
   const TemporaryFolder other;
   chmod(other.GetPath().c_str(), 0755);
   std::string above;
@@ -100,7 +101,8 @@ TEST_F(Programs, OfAConfinedUserSeeOnlyHisHome) {
   EXPECT_EQ(above, "home");
 }
 
-// He could put any program there, or a link where his home lies in another's.
+// The user could put a shell in the place of nologin. If the home lies in another user's folder,
+// that user could replace it by a link.
 TEST_F(Programs, OfAConfinedUserAreNotWhatOthersWouldHaveThemBe) {
   const TestAccount account("", "-d " + (folder / "home"));
   config->ChrootUsers.SetValue({Wide(account.GetName()).c_str()});
@@ -108,7 +110,7 @@ TEST_F(Programs, OfAConfinedUserAreNotWhatOthersWouldHaveThemBe) {
                          "for f in /bin/sh $(ldd /bin/sh | grep -o '/[^ :]*'); do " +
                          "install -D $f home$f; done"));
   ASSERT_TRUE(RunCommand("cd " + folder.GetPath() + " && mv home old && ln -s old home"));
-  EXPECT_EQ(Run(*LogInAs(account.GetName()), "pwd"), "/\n");  // the administrator's
+  EXPECT_EQ(Run(*LogInAs(account.GetName()), "pwd"), "/\n");  // the link belongs to root
   ASSERT_TRUE(RunCommand("chown -h daemon " + (folder / "home")));
   EXPECT_EQ(Run(*LogInAs(account.GetName()), "pwd"), "errno " + std::to_string(ELOOP));
 
@@ -120,7 +122,7 @@ TEST_F(Programs, OfAConfinedUserAreNotWhatOthersWouldHaveThemBe) {
   }
 }
 
-// The user may stop them as soon as they are his, and his home may never answer.
+// The user can stop a child before exec, and the disk of the home may never answer.
 TEST_F(Programs, ThatDoNotBeginAreGivenUp) {
   const int null = open("/dev/null", O_RDWR | O_CLOEXEC);
   char* const nothing[] = {nullptr};

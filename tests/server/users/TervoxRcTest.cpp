@@ -82,7 +82,7 @@ TEST_F(TervoxRcFile, CannotHoldUpOrAbuseTheSession) {
 
 TEST_F(TervoxRcFile, TheShellTellsTheMaskOtherwise) {
   const UserPointer user = LogInAs(account.GetName());
-  EXPECT_EQ(ProbeUmask(*user, *session), 027u);  // not asked
+  EXPECT_EQ(ProbeUmask(*user, *session), 027u);  // discovery is off
 
   config->EnableUmaskDiscovery.SetValue(true);
   const std::pair<const char*, mode_t> cases[] = {
@@ -110,7 +110,7 @@ TEST_F(TervoxRcFile, TheShellTellsTheMaskOtherwise) {
   rights.AddAllowEntry("*", false, access_type::kLogin);
   config->AccessControl.SetValue(rights);
   ResolveLists();
-  EXPECT_EQ(SettleUmask(), 027u);  // he may run no shell
+  EXPECT_EQ(SettleUmask(), 027u);  // the user may run no shell
 }
 
 TEST_F(TervoxRcFile, AShellWithoutAnEndIsStopped) {

@@ -47,7 +47,7 @@ class UserTest : public testing::Test {
     session->user = user;
     return user;
   }
-  // As after a public key was accepted.
+  // Logs in as if a public key had been accepted.
   AccountOutcome LogIn(IUser& user, VReportMessageParams& report) {
     return user.LogIn(*session, false, "publickey", GetService(), report);
   }
@@ -58,7 +58,7 @@ class UserTest : public testing::Test {
     return user;
   }
 
-  // Makes known whom the access lists name.
+  // Looks up the accounts that the access lists name.
   void ResolveLists() {
     VReportMessageParams error;
     EXPECT_TRUE(config->ResolveAccessLists(AccessControlList::Scope::All, error));
@@ -72,7 +72,7 @@ class UserTest : public testing::Test {
                 database.AddUser(user, error));
   }
 
-  // One that every user may read and run, whatever the umask.
+  // Writes a file that every user may read and run, whatever the umask.
   std::string WriteSharedFile(const std::string& name, const std::string& text) {
     const std::string path = folder / name;
     WriteTestFile(path, text);
