@@ -23,7 +23,7 @@ static constexpr ModeWord kModeWords[] = {
     {L"-reload", RunMode::SignalDaemon}, {L"-restart", RunMode::SignalDaemon},
 };
 
-// Options may begin with two dashes, too.
+// Whether the argument is this option, which may also begin with two dashes.
 static bool Is(const wchar_t* argument, const wchar_t* word) {
   const bool hasTwoDashes = wcsncmp(argument, L"--", 2) == 0;
   return wcscasecmp(argument + hasTwoDashes, word) == 0;

@@ -17,6 +17,6 @@ struct DaemonCommandLine {
   RunMode mode = RunMode::Daemon;
   bool usesIniStore = false;
 
-  // False with the message for the caller, which holds the usage.
+  // False if there is nothing to run: `error` then has a message that shows the usage.
   bool Parse(VArgumentList& arguments, const wchar_t* program, IReportMessageParams& error);
 };

@@ -13,7 +13,7 @@
 #include "server/logging/DaemonLogFile.h"
 
 static void Add(VReportMessageDestination* destination) {
-  GetReportRouter().RemoveDestination(destination);  // it may be there already
+  GetReportRouter().RemoveDestination(destination);  // or a second call would add it twice
   GetReportRouter().AddDestination(destination);
 }
 

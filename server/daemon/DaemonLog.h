@@ -6,12 +6,12 @@
 
 class VServer;
 
-// Begins each line of this process in the syslog, those of PAM's modules included, with the
-// program's name and the process's number. To be called again after a fork.
+// From now on, each line of this process in the syslog begins with the program's name and the
+// process's number, also the lines of PAM's modules. Called again after a fork.
 void OpenSyslog();
 
-// The destinations of a daemon's log. At first there are none: the start adds those that its mode
-// needs. Until the configured topics are applied, errors, warnings and information are written.
+// The destinations of a daemon's log. DaemonMain adds those that the run mode needs. Until the
+// configured topics are applied, errors, warnings and information are written.
 class DaemonLog {
  public:
   DaemonLog();
@@ -21,12 +21,13 @@ class DaemonLog {
 
   void AddConsole();
   void AddDebugConsole();  // shows what clients send, too
-  void AddErrorConsole();  // until the daemon serves
+  void AddErrorConsole();  // shows errors only
   void RemoveConsole();
   void AddSyslog();
-  // Adds the daily files of "Log Folder", if it is set. Returns 0, or a message that was reported.
+  // Adds the daily files of "Log Folder", if it is set. Returns 0, or the message that Fail has
+  // reported.
   uint32_t AddFiles(VServer& server);
-  // Returns the same for a folder that is missing and can't be made, without adding anything.
+  // Only tests whether the log folder exists or can be created. Returns the same as AddFiles.
   uint32_t TestFolder();
 
   // Reports to console and syslog why the program ends. Returns the message.

@@ -49,7 +49,8 @@ static uint32_t SignalDaemon(const VServerUnix& server, const wchar_t* program, 
 }
 
 static uint32_t Serve(VServerUnix& server, RunMode mode, DaemonLog& log) {
-  sigset_t blocked;  // none, although the program that starts the daemon may have blocked some
+  // The program that starts the daemon may have blocked signals.
+  sigset_t blocked;
   sigemptyset(&blocked);
   sigprocmask(SIG_SETMASK, &blocked, nullptr);
   Detachment detachment;

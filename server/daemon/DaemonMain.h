@@ -6,13 +6,14 @@
 
 class VServerUnix;
 
-// What tells one daemon from another before there is a server object.
+// What each daemon passes to DaemonMain.
 struct DaemonProgram {
   const wchar_t* name;             // «tervoxd»
   const wchar_t* applicationName;  // «TervoxSSH2», the name of its logs
   std::function<VUnknownPointer<VServerUnix>()> createServer;
 };
 
-// The whole life of a daemon: command line, configuration, detaching, serving. Returns the exit
-// status. Before, the program has passed the message lists of its own rooms to CarryMessages.
+// Runs a daemon: reads the command line and the configuration, detaches from the terminal and
+// serves. Returns the exit status. The program first passes the message lists of its own rooms to
+// CarryMessages.
 int DaemonMain(int argc, char** argv, const DaemonProgram& program);

@@ -17,6 +17,7 @@ Detachment::~Detachment() {
   for (int& end : ends_) CloseEnd(end);
 }
 
+// Redirects a standard stream to /dev/null.
 static bool LeadNowhere(int standard) {
   const int null = Retry([] { return open("/dev/null", O_RDWR); });
   if (null == -1) return false;

@@ -13,8 +13,8 @@ class Detachment {
   Detachment& operator=(const Detachment&) = delete;
 
   pid_t Fork();             // as fork(2); the daemon leaves the terminal's session
-  int Await(pid_t daemon);  // in the starter; returns its exit status
-  void Finish();            // in the daemon, once it serves
+  int Await(pid_t daemon);  // called in the starter; returns the starter's exit status
+  void Finish();            // called in the daemon, once it serves
 
  private:
   int ends_[2] = {-1, -1};

@@ -13,7 +13,8 @@
 #include "config/items/ItemMessages.h"
 #include "server/daemon/DaemonMessages.h"
 
-// When the queue is full, further clients may believe that they are connected, and wait for ever.
+// Large, because once the queue is full, further clients may believe that they are connected, and
+// wait for ever.
 static constexpr int kBacklog = 4096;
 
 AddressPointer ParseListenAddress(const ListenEntry& entry) {
@@ -94,7 +95,7 @@ void ListenSockets::Update(const std::vector<ListenEntry>& entries, bool keepAli
     listeners_.push_back(std::move(*open));
     former.erase(open);
   }
-  // First, as a wildcard and a single address can't share a port.
+  // These are closed before others are opened: a wildcard and a single address can't share a port.
   for (const Listener& listener : former) listener.socket->Close();
   for (const ListenEntry& entry : missing) {
     if (entry.isUsable) Open(entry, keepAlive, ServesIPv4Too(entry, entries));

@@ -10,11 +10,12 @@
 struct ListenEntry {
   VString address;                  // numeric, with its port
   std::shared_ptr<void> context{};  // released when the address is no longer listened on
-  // An address that isn't usable is not opened. If it is open already, its settings stay.
+  // False if a setting is wrong, such as a missing certificate. The address is then not opened; if
+  // it is open already, its old settings stay.
   bool isUsable = true;
 };
 
-// Null for a text that is no address, which is logged.
+// Null if the entry's text isn't an address, which is logged.
 AddressPointer ParseListenAddress(const ListenEntry& entry);
 
 // A socket that accepts connections for `sink`. Null with the reason in `error`.
@@ -29,10 +30,10 @@ void AddListenAddressInserts(VReportMessageParams& message, const IInternetAddre
 void ReportListenAddress(int32_t topic, IInternetAddress& address,
                          const VReportMessageParams& message);
 
-// The server's side of its listen sockets.
+// The server, as ListenSockets calls it.
 class IListenOwner : public IListenSocketSink {
  public:
-  // Asked before each address is opened, in the list's order. False skips it.
+  // Called before each address is opened, in the list's order. False: the address is skipped.
   virtual bool AcceptListenAddress(const ListenEntry&) { return true; }
   virtual void OnListening(const ListenEntry& entry, IInternetAddress& local) = 0;
 };
@@ -42,8 +43,8 @@ class ListenSockets {
  public:
   explicit ListenSockets(IListenOwner& owner) : owner_(owner) {}
 
-  // Listens on exactly these addresses: a socket whose address is still wanted stays open and takes
-  // the new context. Addresses that can't be opened are logged.
+  // Listens on exactly these addresses. A socket whose address is still in the list stays open, and
+  // takes the new context. Addresses that can't be opened are logged.
   void Update(const std::vector<ListenEntry>& entries, bool keepAlive);
   void CloseAll() { Update({}, false); }
   bool IsEmpty() const { return listeners_.empty(); }
@@ -51,7 +52,8 @@ class ListenSockets {
   // Whether Update would change nothing. `areAlike` compares two entries of one address.
   using Comparison = bool (*)(const ListenEntry& one, const ListenEntry& other);
   bool IsUpToDate(const std::vector<ListenEntry>& entries, Comparison areAlike) const;
-  // The entry for the context of an OnAccept; null when that socket has been closed since.
+  // The entry of the socket that has called OnAccept with this context. Null if the socket has been
+  // closed since.
   const ListenEntry* FindEntry(void* acceptContext) const;
 
  private:

@@ -4,15 +4,15 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// The file that tells which process is a daemon's master.
+// The file with the process number of a daemon's master.
 
-bool WritePidFile(const VUnicodeString& path);  // for this process; the cause in the last error
-pid_t ReadPidFile(const VUnicodeString& path);  // 0 when it holds no process number
-// False if a daemon was killed and another program's process has its number now.
+bool WritePidFile(const VUnicodeString& path);  // false with the cause in the last error
+pid_t ReadPidFile(const VUnicodeString& path);  // 0 if the file has no process number
+// False if another program has the process number now, as after a daemon was killed.
 bool RunsThisProgram(pid_t process);
-// Does nothing if another daemon has written the file since.
+// Does nothing if another daemon has written its own number into the file.
 void DeletePidFile(const VUnicodeString& path);
 
-// The pid file that systemd names for the service, or nothing. Removes the variable from the
-// environment, so only the first call returns it, and no user's program inherits it.
+// The pid file that systemd names in the variable PIDFILE, or an empty text. Removes the variable,
+// so that no user's program inherits it; only the first call returns the name.
 VUnicodeString TakeServicePidFilename();

@@ -2,9 +2,10 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// How this program calls itself to peers and in its logs; set before anything else.
+// The names that this program uses in its logs and tells its clients, and the path of its
+// configuration. DaemonMain sets them.
 const VUnicodeString& GetProductName();  // «Tervox»
 const VUnicodeString& GetApplicationName();
 void SetApplicationName(const wchar_t* name);
-const VUnicodeString& GetConfigPath();  // canonical
+const VUnicodeString& GetConfigPath();  // absolute, with the links of its folder resolved
 void SetConfigPath(const VUnicodeString& path);

@@ -32,7 +32,7 @@ void CarrySharedMessages() {
                  kItemMessages, kProfileMessages, kAccountMessages, kActionMessages,
                  kDaemonMessages, kFilterMessages, kServerMessages, kSessionMessages, kUserMessages,
                  kVfsMessages, kAlgorithmMessages, kSftpMessages, kSshMessages});
-  // Of remote roots.
+  // Remote roots need these.
   CarryMessages({kRemoteMessages, kSftpClientMessages, kSshClientMessages, kSshHostKeyMessages,
                  kSshAgentMessages, kKeyFileMessages, kPkcs11Messages});
 }

@@ -21,7 +21,7 @@ void CatchSignals(VSelector* loop) {
   action.sa_handler = OnSignal;
   action.sa_flags = SA_RESTART | SA_NOCLDSTOP;
   for (const int signal : kCaught) sigaction(signal, &action, nullptr);
-  // Writes fail with EPIPE and EFBIG instead.
+  // Writes then fail with EPIPE and EFBIG, and the process goes on.
   signal(SIGPIPE, SIG_IGN);
   signal(SIGXFSZ, SIG_IGN);
 }

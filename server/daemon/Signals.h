@@ -2,12 +2,12 @@
 
 class VSelector;
 
-// The signals that steer a daemon's processes: SIGCHLD, SIGHUP and SIGTERM. The handlers only
-// note them and wake the loop, which looks at the notes.
+// SIGCHLD, SIGHUP and SIGTERM in a daemon's processes. The handler only notes the signal and wakes
+// the event loop, which then acts on it.
 
 void CatchSignals(VSelector* loop);  // also ignores SIGPIPE and SIGXFSZ
-void RestoreSignals();               // before the loop goes
+void RestoreSignals();               // called before the loop is destroyed
 
 void NoteSignal(int signal);
 bool IsSignalNoted(int signal);
-bool TakeSignal(int signal);  // whether it came since the last call
+bool TakeSignal(int signal);  // whether the signal is noted; removes the note

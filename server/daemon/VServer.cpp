@@ -61,7 +61,7 @@ uint32_t VServer::ReloadConfiguration() {
   } else {
     ReportMessage(topic::kConnection, error);
   }
-  // Their warnings are logged here, and not at each log-in.
+  // Warnings about sub-configurations are logged here, and not at each log-in.
   config_->TestSubconfigurations(/*withPaths=*/false);
   ApplyConfiguration();
   return config ? 0 : error.GetMessageId();
@@ -120,7 +120,7 @@ VUnicodeString VServer::GetConfigFolder() const {
 
 uint32_t VServer::RefreshListenSockets() {
   const std::vector<ListenEntry> entries = GetListenEntries(*config_);
-  if (entries.empty()) return FailWithoutAddress();  // what is open stays so
+  if (entries.empty()) return FailWithoutAddress();  // open sockets stay open
   listenSockets_.Update(entries, config_->KeepAlive);
   return listenSockets_.IsEmpty() ? FailWithoutAddress() : 0;
 }
@@ -149,7 +149,7 @@ uint32_t VServer::TestListenAddresses() {
     if (!address) {
       failure = msg::AddressNotUsable;
     } else if (address->GetPort() != 0 && !taken.insert(address->ToString(true)).second) {
-      // The first entry of an address counts.
+      // If an address is listed twice, only its first entry is used.
       VReportMessageParams message(msg::AddressNotListening);
       message.With(entry.address).AddMessageInsert(EADDRINUSE);
       ReportMessage(topic::kError, message);

@@ -24,20 +24,22 @@ class VServer : public VUnknown<Interface::VServer> {
   ~VServer() override;
 
   // Starts the SSH library, creates the shared counters and loads the configuration. False with the
-  // reason in `error`. An invalid configuration doesn't fail here: see GetConfigError.
+  // reason in `error`. If only the configuration is invalid, the answer is true, and GetConfigError
+  // has the reason.
   bool Initialize(VReportMessageParams& error);
   const VReportMessageParams& GetConfigError() const { return configError_; }
-  // Returns 0, or the error message of an invalid configuration, which leaves the previous one in
-  // force. Either way logs and filters are set up again. A faulty sub-configuration is logged, and
+  // Returns 0, or the error message of an invalid configuration; the previous one then stays in
+  // force. Sets up logs and filters again in both cases. A faulty sub-configuration is logged, and
   // ends only the sessions that need it.
   uint32_t ReloadConfiguration();
   // Rereads the files of denied hosts and users and the user database, if they have changed.
   virtual void RefreshFilters();
-  // Logs what a daemon would find wrong with the files that the configuration names, and with its
-  // addresses, without listening. Returns 0, or the message of what keeps clients out.
+  // Logs faults of the files and listen addresses that the configuration names, without listening.
+  // Returns 0, or the message of a fault that would keep clients out.
   uint32_t TestConfiguration(bool isForReload);
 
-  // The daemon's log file, which also takes what the remote syslog can't. No reference is taken.
+  // The daemon's log file, which also gets the records that can't be sent to the remote syslog. The
+  // server keeps no reference.
   void SetLogFileDestination(LogFileDestination* destination) { logFile_ = destination; }
 
   // ITervox
@@ -49,7 +51,7 @@ class VServer : public VUnknown<Interface::VServer> {
   void RefreshAccounts() override;
   bool IsHostAllowed(const IClientSession& session, const ResolvedHost& client) override;
   void DenyHostPermanently(const AddressPointer& address, uint32_t failures) override;
-  void DenyHostTemporarily(const AddressPointer& address, time_t time) override;
+  void DenyHostTemporarily(const AddressPointer& address, time_t bannedAt) override;
   const ConnectionFilterList& GetConnectionFilterList() const override {
     return connectionFilters_;
   }
@@ -61,23 +63,26 @@ class VServer : public VUnknown<Interface::VServer> {
 
  protected:
   // ---- Hooks for a daemon; IListenOwner has more. ----
-  virtual uint32_t PrepareDaemon() { return 0; }     // before it listens; not 0: it doesn't start
-  virtual void ApplyDaemonSettings(KovelConfig&) {}  // after each load
-  // A part of TestConfiguration.
+  // Called before the daemon listens. Returns 0, or a message if the daemon can't start.
+  virtual uint32_t PrepareDaemon() { return 0; }
+  virtual void ApplyDaemonSettings(KovelConfig&) {}  // called after each load
+  // Called by TestConfiguration. Returns 0, or the message of a fault.
   virtual uint32_t TestDaemonSettings(KovelConfig&, bool /*isForReload*/) { return 0; }
   virtual std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) = 0;
   void OnListening(const ListenEntry& entry, IInternetAddress& local) override;  // logs it
   virtual void OnStop() {}
-  virtual void OnSettingsApplied() {}  // after a load, and when a log file was begun
-  // Whether a new connection is one too many: "Maximum Total Connections".
+  // Called after each load, and at the start of each new log file, where daemons log their mode.
+  virtual void OnSettingsApplied() {}
+  // Whether "Maximum Total Connections" allows no further connection.
   virtual bool IsConnectionLimitReached(size_t connections) const;
 
   KovelConfig& GetOwnConfig() { return *config_; }
-  void ReportNormalMode() const;  // for protocols that could be barred by a FIPS mode
+  void ReportNormalMode() const;  // logs that the daemon doesn't run in a FIPS mode
 
-  // Brings the sockets in line with GetListenEntries. Returns 0, or a message when none is open.
+  // Listens on the addresses of GetListenEntries. Returns 0, or a message if no socket is open.
   uint32_t RefreshListenSockets();
-  // For a daemon that doesn't refresh its sockets: logs that they differ from the configuration.
+  // Logs if the open sockets differ from the configuration. Called by daemons that don't refresh
+  // them after a reload.
   void WarnOfKeptSockets(ListenSockets::Comparison areAlike);
   bool IsLogSent();  // whether the remote syslog has all records
   void CloseRemoteSyslog();
@@ -105,7 +110,7 @@ class VServer : public VUnknown<Interface::VServer> {
   void RefreshUserDatabase();
 
   std::shared_ptr<KovelConfig> config_;  // the one in force, which GetServerConfig hands out
-  AccountFiles accountFiles_ = {};       // as they were when they were read
+  AccountFiles accountFiles_ = {};       // the files' status when they were last read
   VReportMessageParams configError_;
   const VUnknownPointer<IHostnameResolver> resolver_ = MakeObject<VHostnameResolver>();
   const SocketFactory socketFactory_;

@@ -27,8 +27,8 @@ void VServer::LoadAccounts(const AccountFiles& files) {
   RefreshUserDatabase();
 }
 
-// Called for each request of a web client. So the files are read, and faults logged, only after a
-// change.
+// Called for each request of a web client, and therefore reads the files, and logs faults in them,
+// only after a change.
 void VServer::RefreshAccounts() {
   const AccountFiles files = StatAccountFiles();
   const auto isSame = [](const struct stat& one, const struct stat& other) {
@@ -56,12 +56,12 @@ void VServer::RefreshUserDatabase() {
   const bool isUsable = config_->EnableUserDatabase && IsDatabaseFileUsable(database.GetPath());
   const bool isStale = isUsable && database.HasFileChanged();
   if (isUsable == database.IsEnabled() && !isStale) return;
-  item.EnableDatabase(false);  // forgets what was read
+  item.EnableDatabase(false);  // forgets the old contents
   item.EnableDatabase(isUsable);
 }
 
-void VServer::ResolveAccessLists() {  // in the session's process
-  VReportMessageParams ignored;
+void VServer::ResolveAccessLists() {
+  VReportMessageParams ignored;  // a configuration with faulty lists was refused when it was loaded
   config_->ResolveAccessLists(AccessControlList::Scope::LogIn, ignored);
 }
 
@@ -71,7 +71,8 @@ bool VServer::IsConnectionLimitReached(size_t connections) const {
 }
 
 bool VServer::IsHostAllowed(const IClientSession& session, const ResolvedHost& client) {
-  // Other sessions may have banned hosts in the file.
+  // Other sessions may have added hosts to the file since RefreshFilters, which has also logged a
+  // missing file.
   if (const wchar_t* const path = config_->DenyHostsFile->c_str();
       config_->DenyHostAfterFailure && VFileStatus(path).Exists()) {
     denyHosts_.Load(path);
@@ -91,6 +92,6 @@ void VServer::DenyHostPermanently(const AddressPointer& address, uint32_t failur
   denyHosts_.BanInFile(address, config_->DenyHostsFile->c_str(), failures);
 }
 
-void VServer::DenyHostTemporarily(const AddressPointer& address, time_t time) {
-  denyHosts_.AddTemporaryBan(address, time);
+void VServer::DenyHostTemporarily(const AddressPointer& address, time_t bannedAt) {
+  denyHosts_.AddTemporaryBan(address, bannedAt);
 }

@@ -22,7 +22,7 @@
 #include "server/remote/RemoteOutage.h"
 #include "server/vfs/RenameLock.h"
 
-// Each client that is told why it is refused takes a process.
+// How many clients at a time are told why they are refused, as each of them takes a process.
 static constexpr size_t kMostRefusalsAtOnce = 10;
 
 static void ReportSystemError(int32_t topic, uint32_t id, int error) {
@@ -76,7 +76,7 @@ VUnicodeString VServerUnix::GetPidFile() const {
   return servicePidFile_.IsEmpty() ? GetPidFilename() : servicePidFile_;
 }
 
-// False if systemd would wait for the file in vain.
+// False if the file can't be written and systemd waits for it.
 bool VServerUnix::WritePidFile() {
   pidFile_ = GetPidFile();
   if (pidFile_.IsEmpty() || ::WritePidFile(pidFile_)) return true;
@@ -130,11 +130,11 @@ void VServerUnix::RunLoop() {
     if (TakeSignal(SIGTERM)) Terminate();
     if (TakeSignal(SIGHUP) && !session_) Reload();
     timers_->RunDueTimers();
-    // Last, as any of the others may have registered a child that has ended already.
+    // This comes last, as the steps before may register a child that has already ended.
     while (TakeSignal(SIGCHLD)) ReapChildren();
   }
   selector_->Stop();
-  selector_->RunOnce();  // what is still queued
+  selector_->RunOnce();  // runs the calls that are still queued
 }
 
 // A session ends as if its client had left, so its log-off commands still run.
@@ -158,7 +158,8 @@ void VServerUnix::StopCountingAsConnection() {
 }
 
 int VServerUnix::GetLongestWait() const {
-  // MayStop must be asked again: no event tells that pending output has stalled for too long.
+  // Then the loop must call MayStop every second: no event tells that pending output has stalled
+  // for too long.
   constexpr int kLongestWhenStopping = 1000;
   const int wait = timers_->GetWait();
   if (!stopRequested_) return wait;
@@ -178,10 +179,10 @@ void VServerUnix::Reload() {
 
 void VServerUnix::RegisterChild(pid_t pid, IChildNotify* sink) {
   children_[pid].sink = sink;
-  NoteSignal(SIGCHLD);  // it may have ended before
+  NoteSignal(SIGCHLD);  // the child may have ended already
 }
 
-// Waits for registered children alone: PAM modules wait for their own.
+// Calls waitpid only for registered children, as PAM modules wait for their own.
 void VServerUnix::ReapChildren() {
   for (auto next = children_.begin(); next != children_.end();) {
     const auto found = next++;
@@ -196,7 +197,7 @@ void VServerUnix::ReapChildren() {
 }
 
 void VServerUnix::OnSessionEnded(pid_t pid, const Child& child, int status) {
-  GetLoginTables().RemoveUserConnection(pid);  // if it was killed
+  GetLoginTables().RemoveUserConnection(pid);  // a process that was killed hasn't done so itself
   OnSessionProcessEnded(pid);
   if (WIFEXITED(status) && WEXITSTATUS(status) == kLoginStuck) {
     VReportMessageParams message(msg::LoginStuck);
@@ -211,7 +212,8 @@ void VServerUnix::OnSessionEnded(pid_t pid, const Child& child, int status) {
 
 // ---- Connections. ----
 
-// The addresses that one client may have: providers assign an IPv6 /48 to a site.
+// The network whose addresses one client may have all: with IPv6 a /48, as providers assign it to a
+// site.
 static VString GetNetwork(const IInternetAddress& client) {
   return FormatClientNetwork(client, /*prefix=*/48);
 }
@@ -236,7 +238,7 @@ static void ReportAcceptFailure(SocketStatus status, IInternetAddress* local,
 // Only the session's process keeps the connection; the master closes its copy.
 void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
                            IInternetAddress* local, IInternetAddress* client) {
-  // The listening socket was closed meanwhile.
+  // With these, the listen socket has been closed.
   if (status == msg::NetworkNameGone || status == msg::OperationAborted) return;
   if (status != 0) return ReportAcceptFailure(status, local, client);
 
@@ -259,8 +261,8 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   session_->CheckConnectionAllowed();
 }
 
-// False: the connection is closed without a word. With a message in `refusal` a session is made
-// that only tells it to the client.
+// If false, the master closes the connection without an answer. If true with a message in
+// `refusal`, the new session only tells the client that message.
 bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddress* local,
                                   IInternetAddress* client) {
   VServer::RefreshFilters();
@@ -278,7 +280,8 @@ bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddres
 }
 
 // At most 500 clients may be without a log-in at a time, and half of them from one network, so that
-// nobody keeps others out by opening connections. A proxy on this machine may bring all of them.
+// nobody keeps others out by opening connections. The limit of one half doesn't hold for clients on
+// this machine, as a proxy here may bring all connections.
 bool VServerUnix::HasRoomForStranger(const IInternetAddress& local,
                                      const IInternetAddress& client) const {
   constexpr size_t kMost = 500;
@@ -307,7 +310,7 @@ void VServerUnix::TakeNotices() {
   }
 }
 
-// True in the new process.
+// Returns true in the new process, and false in the master.
 bool VServerUnix::ForkSession(const Child& child) {
   const pid_t pid = fork();
   if (pid == 0) {

@@ -10,9 +10,9 @@
 #include "server/daemon/VServer.h"
 #include "server/session/CommonClientSession.h"
 
-// The processes of a daemon. The master accepts connections and forks a process for each; master
-// and sessions run the same loop: turns of the selector, due timers, ended children, and, in the
-// master, reloads on SIGHUP. Both leave on SIGTERM.
+// The processes of a daemon. The master accepts connections and forks a session's process for each.
+// All processes run the same loop, which serves sockets, timers and children that have ended, and
+// ends at SIGTERM. At SIGHUP the master reloads the configuration.
 class VServerUnix : public VServer {
  public:
   ~VServerUnix() override;
@@ -22,12 +22,12 @@ class VServerUnix : public VServer {
   // Creates the event loop, loads the configuration and calls RegisterServices. Returns 0 or the
   // failure's message.
   uint32_t Start();
-  // Listens, calls `onServing` and serves until the process is to end. Returns only in the master:
-  // session processes exit inside it.
+  // Listens, calls `onServing` and serves until RequestExit. Returns only in the master: the
+  // processes of sessions exit inside this function.
   uint32_t Run(const std::function<void()>& onServing = {});
 
-  // Where the master's process number stands: in the file that systemd names for the service, else
-  // in that of the configuration.
+  // The file for the master's process number: the one that systemd names for the service, else that
+  // of the configuration.
   VUnicodeString GetPidFile() const;
 
   // ITervox
@@ -39,28 +39,32 @@ class VServerUnix : public VServer {
  protected:
   // ---- Hooks for a daemon. ----
   virtual VUnicodeString GetPidFilename() const = 0;
-  virtual uint32_t RegisterServices() = 0;  // 0 or a message; the configuration is in force
+  // Called at the start, once the configuration is in force. Returns 0, or the message of a
+  // failure.
+  virtual uint32_t RegisterServices() = 0;
   // Called in the new session process.
   virtual VUnknownPointer<CommonClientSession> CreateClientSession() = 0;
   virtual void ReportStarted();  // logs the application name and the version
-  virtual void OnReloaded() {}   // in the master, after SIGHUP has loaded a valid configuration
-  virtual void OnSessionProcessEnded(pid_t) {}  // in the master, also for a killed process
+  // The master calls these after it has reloaded a valid configuration, and when a session's
+  // process has ended, even if it was killed.
+  virtual void OnReloaded() {}
+  virtual void OnSessionProcessEnded(pid_t) {}
 
  private:
   enum class ChildKind {
-    Program,
+    Program,   // no session
     Stranger,  // a session whose client has not logged in
-    User,      // one whose client has
-    Leaving,   // one without a client, which only waits for commands
-    Refusal,   // tells a client that there are too many
+    User,      // a session whose client has logged in
+    Leaving,   // a session whose client has left: it only waits for the commands of triggers
+    Refusal,   // a session that only tells its client that there are too many connections
   };
   struct Child {
     VUnknownPointer<IChildNotify> sink{};
     ChildKind kind = ChildKind::Program;
-    uint32_t session = 0;  // its number
-    VString network{};     // the client's
+    uint32_t session = 0;  // the session's number
+    VString network{};     // the client's network
   };
-  // By this a session tells the master its new kind.
+  // What a session's process writes to the master when its kind changes.
   struct Notice {
     pid_t session;
     ChildKind kind;
@@ -98,7 +102,7 @@ class VServerUnix : public VServer {
   bool countsAsConnection_ = false;  // in a session's process, until its client has left
   uint32_t stopReason_ = 0;
   pid_t masterPid_ = -1;
-  VUnicodeString pidFile_;  // as it was written, whatever the configuration says since
+  VUnicodeString pidFile_;  // the one that was written; the configuration may name another by now
   const VUnicodeString servicePidFile_ = TakeServicePidFilename();
 
   std::map<pid_t, Child> children_;

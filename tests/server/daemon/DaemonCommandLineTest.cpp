@@ -5,7 +5,7 @@
 #include "Library/VUtils/text/Encoding.h"
 #include "server/daemon/DaemonMessages.h"
 
-// The mode's number, the file and the store, or the argument that is refused.
+// Returns the mode's number, the configuration file and the store, or the argument that is refused.
 static std::string Parse(const std::wstring& text) {
   VArgumentList arguments;
   EXPECT_TRUE(arguments.SetCommandLine(L"tervoxd" + text));

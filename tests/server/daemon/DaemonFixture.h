@@ -17,7 +17,7 @@
 
 #include "tests/support/TemporaryFolder.h"
 
-// Whether the condition comes true within a generous time.
+// Waits up to a generous time for the condition. Returns whether it has come true.
 template <class Condition>
 bool WaitFor(Condition condition) {
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
@@ -28,7 +28,7 @@ bool WaitFor(Condition condition) {
   return true;
 }
 
-// A client of the greeter, who hangs up with its end.
+// A client of the greeter. Its destructor closes the connection.
 class Client {
  public:
   explicit Client(int port, const char* source = "127.0.0.1")
@@ -51,7 +51,7 @@ class Client {
   bool IsConnected() const { return isConnected_; }
   void Send(const char* text) const { send(descriptor_, text, strlen(text), 0); }
 
-  // A line of the server, or "" when it hangs up.
+  // The server's next line, or "" if the server has closed the connection.
   std::string ReadLine() const {
     std::string line;
     for (char next; recv(descriptor_, &next, 1, 0) == 1 && next != '\n';) line += next;
@@ -69,7 +69,7 @@ struct Greeting {
   }
 
   pid_t pid = 0;
-  size_t count = 0;  // of the connections there are
+  size_t count = 0;  // how many connections there are
 };
 
 // Starts the greeter with a configuration, files and a port of its own. All its processes become
@@ -106,7 +106,7 @@ class DaemonTest : public testing::Test {
     if (pipe2(ends, O_CLOEXEC) != 0) abort();
     const pid_t pid = fork();
     if (pid == 0) {
-      sigset_t all;  // as programs with threads start others
+      sigset_t all;  // programs with threads may start others like this
       sigfillset(&all);
       sigprocmask(SIG_SETMASK, &all, nullptr);
       dup2(ends[1], STDERR_FILENO);
@@ -117,8 +117,8 @@ class DaemonTest : public testing::Test {
     return {pid, ends[0]};
   }
 
-  // The exit status and what it says: «0 No fatal errors ...». A process left behind that keeps the
-  // error output would hold this up.
+  // Runs the greeter, and returns its exit status and output: «0 No fatal errors ...». Waits until
+  // all processes have closed the error output.
   std::string Run(const std::vector<std::string>& arguments) const {
     const Program program = Spawn(arguments);
     std::string output;
@@ -147,7 +147,7 @@ class DaemonTest : public testing::Test {
     return WaitForEnd(std::exchange(master_, 0));
   }
 
-  // Those whose end the master has not taken note of.
+  // Ended processes that the master hasn't waited for.
   size_t CountSessions() const {
     const std::string process = std::to_string(master_);
     const std::string children =

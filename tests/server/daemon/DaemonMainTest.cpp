@@ -8,7 +8,7 @@ TEST_F(DaemonTest, AnswersWithoutServing) {
   WriteTestFile(folder_ / "logless", "LogFolder " + folder_ / "pid/log\n");
   const struct {
     std::vector<std::string> arguments;
-    std::string outcome;  // how it begins
+    std::string outcome;  // the beginning of the output
   } cases[] = {
       {{"-version", "-f", "broken"}, "0 Tervox Version 2.1.0 (build 17)\n"},
       {{"-help"}, "70 Usage: greeter [options]\n"},
@@ -23,14 +23,15 @@ TEST_F(DaemonTest, AnswersWithoutServing) {
   for (const auto& [arguments, outcome] : cases) {
     EXPECT_EQ(Run(arguments).substr(0, outcome.size()), outcome);
   }
-  // That of a killed daemon may be another process's now, such as this one's, which would die.
+  // Another process may have the number of a killed daemon now. Here it is the test's own, which
+  // the signal would kill.
   WriteTestFile(folder_ / "pid", std::to_string(getpid()) + "\n");
   EXPECT_NE(Run({"-reload", "-f", "config"}).find("No such process"), std::string::npos);
   EXPECT_NE(Run({"-reload", "-f", "broken"}).find("Did not send HUP to greeter\n"),
             std::string::npos);
 }
 
-// Also those of the files that the configuration names.
+// The faults of files that the configuration names are told, too.
 TEST_F(DaemonTest, TestsShowWarnings) {
   WriteTestFile(folder_ / "denied", "bob\n");
   chmod((folder_ / "denied").c_str(), 0644);
@@ -72,7 +73,7 @@ TEST_F(DaemonTest, KeepsNothingOfItsCaller) {
   EXPECT_EQ(CountInLog("The 'Greeter' service has stopped"), 1u);
 }
 
-// It works in another folder than the one that it was started in.
+// The daemon leaves the folder in which it was started.
 TEST_F(DaemonTest, ReloadsFromARelativePath) {
   std::filesystem::create_directory(folder_ / "store");
   WriteTestFile(folder_ / "store/Server.ini", "S:\"Log Folder\"=" + folder_ / "log" +
@@ -82,10 +83,10 @@ TEST_F(DaemonTest, ReloadsFromARelativePath) {
   kill(master_, SIGHUP);
   EXPECT_TRUE(WaitForLog("configuration has been changed"));
   EXPECT_EQ(Stop(), 0);
-  EXPECT_FALSE(std::filesystem::exists(folder_ / "pid"));  // which only the store names
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "pid"));  // only the store names this file
 }
 
-// Whoever starts it waits for it to serve, and hears why it doesn't.
+// The process that was started ends once the daemon serves, or prints why it doesn't.
 TEST_F(DaemonTest, TellsThatItCantServe) {
   setenv("ADDRESS", "192.0.2.1:1", 1);
   const std::string unreachable = Run({"-f", "config"});
@@ -95,7 +96,7 @@ TEST_F(DaemonTest, TellsThatItCantServe) {
             std::string::npos)
       << unreachable;
 
-  // systemd would wait for it in vain.
+  // systemd would wait for the pid file in vain.
   setenv("PIDFILE", (folder_ / "missing/pid").c_str(), 1);
   const std::string unfound = Run({"-f", "config"});
   unsetenv("PIDFILE");

@@ -15,9 +15,9 @@
 #include "server/session/SessionMessages.h"
 #include "tests/support/FakeUser.h"
 
-// Tells the client the number of its process and how many connections there are, and after a second
-// that it still is there. It logs in by sending anything. The session ends when the client hangs
-// up.
+// Tells the client the number of the session's process and how many connections there are, and
+// after a second that the session still runs. A client logs in by sending anything. The session
+// ends when the client closes the connection.
 class GreetingSession final : public CommonClientSession {
  public:
   GreetingSession()

@@ -28,11 +28,11 @@ TEST_F(DaemonTest, ReloadFollowsItsFiles) {
   std::filesystem::rename(folder_ / "config", folder_ / "kept");
   std::filesystem::create_symlink("kept", folder_ / "config");
   Start();
-  std::filesystem::remove_all(folder_ / "log");  // as some clean up
+  std::filesystem::remove_all(folder_ / "log");  // as an administrator may do
   std::filesystem::create_directory(folder_ / "log");
-  std::filesystem::remove(folder_ / "config");  // as «sed -i» puts a file there
+  std::filesystem::remove(folder_ / "config");  // «sed -i» also puts a new file there
   Configure("");
-  std::this_thread::sleep_for(std::chrono::seconds(1));  // as the log's name is looked at so often
+  std::this_thread::sleep_for(std::chrono::seconds(1));  // the log's name is checked once a second
   EXPECT_EQ(Run({"-reload", "-f", "config"}).front(), '0');
   EXPECT_TRUE(WaitForLog("configuration has been changed"));
 }
@@ -108,7 +108,7 @@ TEST_F(DaemonTest, NobodyTakesAllPlacesWithoutALogin) {
   EXPECT_NE(Greeting(Client(port_, "127.0.0.2")).pid, 0);
 }
 
-// Administrators find his sessions by it, to end them.
+// Administrators find a user's sessions by this title, to end them.
 TEST_F(DaemonTest, SessionsAreTitledWithTheirUser) {
   Start();
   const Client client(port_);
@@ -153,11 +153,11 @@ TEST_F(DaemonTest, SessionsHaveTimersOfTheirOwn) {
 }
 
 TEST_F(DaemonTest, GoesOnWhenThereAreDescriptorsAgain) {
-  if (*SANITIZERS) return;  // they need descriptors themselves; the release build runs this
+  if (*SANITIZERS) return;  // sanitizers need descriptors themselves
   Start();
   rlimit limit;
   prlimit(master_, RLIMIT_NOFILE, nullptr, &limit);
-  const rlimit exhausted = {3, limit.rlim_max};  // those that are open stay so
+  const rlimit exhausted = {3, limit.rlim_max};  // open descriptors stay open
   prlimit(master_, RLIMIT_NOFILE, &exhausted, nullptr);
 
   const Client client(port_);

@@ -52,7 +52,7 @@ static pid_t ForkChild(int status) {
   const pid_t pid = fork();
   if (pid == 0) _exit(status);
   siginfo_t info;
-  waitid(P_PID, static_cast<id_t>(pid), &info, WEXITED | WNOWAIT);  // it has ended, unreaped
+  waitid(P_PID, static_cast<id_t>(pid), &info, WEXITED | WNOWAIT);  // the child is a zombie now
   return pid;
 }
 
@@ -89,7 +89,7 @@ TEST_F(ServerTest, ListensWhereItCan) {
   EXPECT_TRUE(HasLogged("at address ::"));
 
   server_->entries = {{"192.0.2.1:1"}};
-  EXPECT_EQ(server_->TestConfiguration(/*isForReload=*/false), 0u);  // it doesn't listen
+  EXPECT_EQ(server_->TestConfiguration(/*isForReload=*/false), 0u);  // the test doesn't listen
   EXPECT_EQ(server_->Run(), msg::NoAddressUsable);
 
   server_->entries = {{"192.0.2.1:1"}, {"nowhere"}};
@@ -116,7 +116,7 @@ struct ListenOwner final : VUnknown<IListenOwner> {
     socket->Close();
   }
 
-  // The context that a client of this port finds.
+  // The context that OnAccept gets for a client of this port.
   std::shared_ptr<void> Connect(const ListenSockets& sockets, uint16_t port) {
     accepted = nullptr;
     const int client = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
@@ -167,7 +167,7 @@ TEST_F(ServerTest, AddressesOfOnePortTakeEachOthersPlace) {
   EXPECT_EQ(owner->Connect(sockets, port), after);
   EXPECT_FALSE(sockets.IsListeningOn(address));
 
-  // The IPv6 wildcard serves IPv4 until that has an address of its own.
+  // The IPv6 wildcard serves IPv4, too, until the list has an IPv4 address.
   const VString both = FormatHostPort("::", port);
   sockets.Update({{both, before}}, false);
   EXPECT_EQ(owner->Connect(sockets, port), before);
@@ -233,7 +233,7 @@ TEST_F(ServerTest, UserDatabaseIsReadWheneverItCanBeUsed) {
   EXPECT_FALSE(hasBob());
 }
 
-// A syslog server that answers nothing.
+// A syslog server. It never answers.
 class SyslogServer {
  public:
   SyslogServer() {

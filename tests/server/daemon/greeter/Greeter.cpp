@@ -6,7 +6,7 @@
 #include "server/daemon/DaemonMain.h"
 #include "tests/server/daemon/GreetingServer.h"
 
-// Takes the place of the C library's: the service that knows the accounts may not answer.
+// Replaces the C library's function: the service that knows the accounts may not answer.
 extern "C" passwd* getpwnam(const char* name) {
   static const auto real = reinterpret_cast<passwd* (*)(const char*)>(dlsym(RTLD_NEXT, "getpwnam"));
   while (access(getenv("UNANSWERED"), F_OK) == 0) sleep(1);
