@@ -2,7 +2,7 @@
 
 #include "OpenSSL/VCertificate.h"
 
-enum class HttpListenerKind { Files, CalDav, Redirect };
+enum class HttpListenerKind { Files, CalDav, Redirect };  // no setting asks for CalDav yet
 
 // What is served at one listen address.
 struct HttpListenEntry {
@@ -10,8 +10,9 @@ struct HttpListenEntry {
   bool isTls = false;
   CertificatePointer certificate{};  // null if none is configured
 
-  // Where a Redirect leads.
-  VString httpsAddress{};  // as configured
+  // A Redirect sends clients to `redirectHost` and `httpsPort`. It is opened only if the server
+  // listens on `httpsAddress`, the HTTPS address as configured.
+  VString httpsAddress{};
   VUnicodeString redirectHost{};
   uint16_t httpsPort = 0;
 };

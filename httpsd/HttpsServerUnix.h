@@ -19,7 +19,7 @@ class HttpsServerUnix final : public VServerUnix {
   void OnReloaded() override;
   void OnStop() override { sweepTimer_.Cancel(); }
   void OnSettingsApplied() override { ReportNormalMode(); }
-  // There is no limit, since a browser opens many connections for one page.
+  // "Maximum Total Connections" doesn't hold here: a browser opens many connections for one page.
   bool IsConnectionLimitReached(size_t) const override { return false; }
 
   std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) override;

@@ -6,12 +6,12 @@
 
 class ListedUser;
 
-// Entries of access lists that do something else than they seem to say. What these functions log
-// has the entry's place.
+// Finds entries of access lists that do something else than they seem to say. The warnings name the
+// entry's file and line.
 
 // Warns of entries for the Unix account that all internal users work as, and for its groups: what
-// they allow is allowed to every internal user. `guest` is an internal user without internal
-// groups.
+// they allow is allowed to every internal user. `guest` is an internal user who is only in the
+// group of all internal users.
 void WarnOfSharedAccount(const AccessControlList& list, const ListedUser& guest, uint32_t rights);
 
 // These two look accounts up, which takes long if a directory doesn't answer. Internal users are
@@ -29,8 +29,8 @@ void WarnOfLimitedMembers(const AccessControlList& list, const AccountSources& a
 void WarnOfLateMembers(std::span<const AccessControlList* const> lists,
                        const AccountSources& accounts);
 
-// Those of the rights that nobody is allowed, though no entry denies them to everybody. The
-// administrator may take them for granted.
+// Those of the rights that nobody has, though the list doesn't say so plainly: no entry allows them
+// or denies them to everybody, or one entry allows them and another denies them to everybody.
 uint32_t FindForgotten(const AccessControlList& list, uint32_t rights);
 // Whether an entry allows only some of the rights.
 bool AllowsSomeOnly(const AccessControlList& list, uint32_t rights);

@@ -5,7 +5,7 @@
 #include <string_view>
 
 bool IsNoShell(const char* path) {
-  // Some machines list these two as shells, as vsftpd admits no other users.
+  // Some machines list these two as shells, because vsftpd admits only users whose shell is listed.
   const std::string_view name =
       std::string_view(path).substr(std::string_view(path).rfind('/') + 1);
   if (name == "nologin" || name == "false") return true;

@@ -16,7 +16,8 @@ class ControlConnection final : public Channel {
     virtual void OnCommand(const CommandLine& line) = 0;
     virtual void OnNegotiated(SocketStatus status) = 0;
     virtual void OnProtectionDropped() = 0;
-    // The client has closed its side. Called again if the connection is read again.
+    // The client has closed its side, or reading has failed (`status`). Every further read, as
+    // after Pause and Resume, calls this again.
     virtual void OnClientLeft(SocketStatus status) = 0;
     virtual void OnClosed(uint32_t error) = 0;  // called once, from the event loop
 

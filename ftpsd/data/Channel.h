@@ -6,7 +6,7 @@
 #include "OpenSSL/ISslSocket.h"
 #include "OpenSSL/VCertificate.h"
 
-// When the control connection or a data connection of a session last carried anything.
+// When the session last sent a reply or moved data on a data connection. Commands don't count.
 struct Activity {
   VFileTime last = VGetMonotonicTime();
 

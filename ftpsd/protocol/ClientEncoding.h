@@ -11,9 +11,9 @@ class ClientEncoding {
  public:
   void SetUtf8(bool isUtf8) { isUtf8_ = isUtf8; }
 
-  VString Decode(const VString& text) const;
-  // TakePath converts a path from the client, ShowPath one for the client. They matter for a client
-  // that speaks UTF-8 if the user's .tervoxrc names another locale for the names on disk.
+  VString Decode(const VString& text) const;  // makes UTF-8 of what the client sends
+  // A decoded path from the client needs TakePath, and one for the client ShowPath. They convert
+  // for clients that speak UTF-8 if the user's .tervoxrc names a locale: see PathFromUserLocale.
   VString TakePath(const VString& decoded) const;
   VString ShowPath(const VString& path) const;
   // A password in the encoding that PAM and the user database expect. Empty if it has no exact form

@@ -38,7 +38,8 @@ struct SharedLogin {
   uint16_t clientPort = 0, serverPort = 0;
   char protocol[8] = {};  // as triggers have it
 
-  // A browser comes back with its cookie; any other client's log-in ends with its last connection.
+  // True for a browser, which comes back with its cookie, and for a log-in by password after
+  // Leaving::ForAnotherLogin. Any other log-in ends with its last connection.
   bool outlivesConnections = false;
   time_t passwordExpiry = 0;  // 0 unless the token was made from a password
   uint32_t idleSeconds = 0;   // 0: no limit

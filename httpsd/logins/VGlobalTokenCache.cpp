@@ -72,6 +72,7 @@ class VGlobalTokenCache::Access {
   explicit operator bool() const { return data_ != nullptr; }
   Data* operator->() const { return data_; }
 
+  // The token is in hexadecimal, so the case of its letters doesn't matter.
   TokenRecord* FindToken(std::string_view token) const {
     if (token.size() != kTokenLength) return nullptr;
     return data_->records.Find([token](const TokenRecord& record) {

@@ -52,7 +52,8 @@ class VGlobalTokenCache {
   void EndRequest(const Hold& hold, std::optional<mode_t> umask = {});
   // Called by the process itself, and by the master when the process has ended. ForAnotherLogin
   // means that a proxy has sent another user's request on the connection. After that, a log-in by
-  // password stays valid without a connection, until a connection that uses it logs off.
+  // password stays valid without a connection, at most until its passwordExpiry. It ends earlier if
+  // it is idle, or if a connection that uses it logs off.
   enum class Leaving { Closed, LoggedOff, ForAnotherLogin };
   void RemoveConnection(pid_t process, EndedList& ended, Leaving why = Leaving::Closed);
 

@@ -15,9 +15,10 @@ class ErrorResponse {
   ErrorResponse(HttpStatus status, const IReportMessageParams& message, std::string_view title,
                 AfterError after = AfterError::KeepOpen);
 
+  // Whether a browser gets the log-in page. Never is for one that shows the page already.
+  enum class Page { ForBrowsers, Never };
   // Asks the client to log in. The title is "Authorization Required" for 401, else the status's
   // reason.
-  enum class Page { ForBrowsers, Never };
   static ErrorResponse AuthFailure(const IErrorResponseSink& sink, HttpStatus status,
                                    const IReportMessageParams& message,
                                    AfterError after = AfterError::KeepOpen,

@@ -14,7 +14,7 @@ class PrimesFile {
   void Refresh();  // loads the file again if it has changed
 
  private:
-  VFileTime Find();
+  VFileTime Find();  // sets path_; returns when the file was last written, or 0 without one
   void Read();
 
   const VUnicodeString own_;

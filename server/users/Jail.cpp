@@ -42,7 +42,7 @@ bool Jail::Open(const std::string& home) {
     char target[PATH_MAX];
     if (!next.IsOpen() || !next.GetStatus(&status)) return Hold(-1);
     if (!S_ISLNK(status.st_mode)) {
-      if (!Hold(openat(next.GetDescriptor(), ".", kFolder))) return false;
+      if (!Hold(openat(next.GetDescriptor(), ".", kFolder))) return false;  // ENOTDIR for a file
       continue;
     }
     const ssize_t length = readlinkat(next.GetDescriptor(), "", target, sizeof target);

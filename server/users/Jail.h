@@ -8,8 +8,8 @@
 // nothing in it is to be trusted.
 class Jail {
  public:
-  // Opens the folder, and keeps it open, so that its disk stays mounted. Follows only links that
-  // root has made, as the folder may lie in another user's. False with the cause in errno.
+  // Opens the folder, and keeps it open, so that no automounter unmounts its disk. Follows only
+  // links of root's, as the folder may lie in another user's. False with the cause in errno.
   bool Open(const std::string& home);
   bool IsOpen() const { return folder_.IsOpen(); }
   void Close() { (void)folder_.Close(); }

@@ -59,7 +59,7 @@ using HandlePointer = VUnknownPointer<FileSystemHandle>;
 
 class IFileHandle : public FileSystemHandle {
  public:
-  enum class Counting { Transfer, None };  // None if the server reads for itself, as for a hash
+  enum class Counting { Transfer, None };  // whether the log counts the bytes as sent
 
   // Completes with the number of bytes read; `buffer` must stay valid until then. A read at the
   // end fails with msg::EndOfFile.

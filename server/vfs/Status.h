@@ -25,8 +25,8 @@ class [[nodiscard]] Status {
   VReportMessageParams report_;
 };
 
-// An operation calls its completion exactly once: before it returns for local files, mostly later,
-// from the event loop, for a remote root. The value is present on success only.
+// An operation calls its completion exactly once. For a local file it does so before it returns;
+// for a remote root mostly later, from the event loop. The value is present on success only.
 using StatusCompletion = std::function<void(const Status&)>;
 template <class T>
 using Completion = std::function<void(const Status&, std::optional<T>)>;

@@ -27,7 +27,8 @@ VString FromSystemPath(std::string_view native) {
   return IsPlain(native) ? VString(native) : VUnicodeToUTF8(VFileNameFromNative(native));
 }
 
-// A name that can't be encoded is sent as it is: a user's own locale has made it.
+// Some names that PathToUserLocale returns have no form for clients (see VFileNameToPeer). They are
+// sent in the server's own UTF-8.
 VString ToPeerPath(const VString& path) {
   std::string bytes;
   return IsPlain(path) || !VFileNameToPeer(PathToText(path), bytes) ? path : VString(bytes);
