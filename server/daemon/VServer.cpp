@@ -106,7 +106,7 @@ void VServer::CloseRemoteSyslog() {
   remoteSyslog_.Release();
 }
 
-void VServer::ReportNormalMode() const {
+void VServer::ReportNoFipsMode() const {
   Report(topic::kInformation, msg::NormalMode, GetProductTitle());
 }
 

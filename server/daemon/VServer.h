@@ -71,13 +71,14 @@ class VServer : public VUnknown<Interface::VServer> {
   virtual std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) = 0;
   void OnListening(const ListenEntry& entry, IInternetAddress& local) override;  // logs it
   virtual void OnStop() {}
-  // Called after each load, and at the start of each new log file, where daemons log their mode.
+  // Called after each load, and at the start of each new log file. FTPS and HTTPS then log that
+  // they have no FIPS mode.
   virtual void OnSettingsApplied() {}
   // Whether "Maximum Total Connections" allows no further connection.
   virtual bool IsConnectionLimitReached(size_t connections) const;
 
   KovelConfig& GetOwnConfig() { return *config_; }
-  void ReportNormalMode() const;  // logs that the daemon doesn't run in a FIPS mode
+  void ReportNoFipsMode() const;
 
   // Listens on the addresses of GetListenEntries. Returns 0, or a message if no socket is open.
   uint32_t RefreshListenSockets();

@@ -40,7 +40,7 @@ void TervoxServerUnix::RefreshFilters() {
 }
 
 uint32_t TervoxServerUnix::RegisterServices() {
-  ReportNormalMode();
+  ReportNoFipsMode();
   primes_.Load(VString(GetServerConfig()->KeyExchangeMethods));
   RegisterAuthenticationService();
   RegisterAuthenticators();
