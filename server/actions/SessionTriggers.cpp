@@ -3,7 +3,7 @@
 #include "Library/VUtils/messages/LastError.h"
 #include "server/actions/Trigger.h"
 
-void FireSessionTriggers(TriggerEvent event, IClientSession& session, IUser& user,
+void FireSessionTriggers(TriggerEvent event, IClientSession& session,
                          const TriggerFileTransferredList* files) {
   const auto config = session.GetConfig();
   const TriggerGroup triggers = config->GetTriggers(event);
@@ -13,7 +13,7 @@ void FireSessionTriggers(TriggerEvent event, IClientSession& session, IUser& use
   TriggerSubstitutions substitutions;
   substitutions.SetTimeNow();
   substitutions.SetSource(session.GetClientAddress().Get());
-  substitutions.SetUser(user, *config);
+  substitutions.SetUser(*session.GetUser(), *config);
   VUnicodeString protocols = session.GetProtocolNames();
   protocols.MakeLower();  // as in triggers for files
   substitutions.SetProtocol(protocols);

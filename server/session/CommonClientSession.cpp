@@ -158,15 +158,15 @@ void CommonClientSession::DisconnectFor(uint32_t id) {
 // ---- Triggers. ----
 
 void CommonClientSession::FireLoginTriggers() {
-  FireSessionTriggers(TriggerEvent::Login, *this, *user_);
+  FireSessionTriggers(TriggerEvent::Login, *this);
 }
 
 void CommonClientSession::FireLogoutTriggers() {
-  FireSessionTriggers(TriggerEvent::Logout, *this, *user_, &transferredFiles_);
+  FireSessionTriggers(TriggerEvent::Logout, *this, &transferredFiles_);
 }
 
 void CommonClientSession::FireAuthenticationFailedTriggers(bool maximumReached) {
   FireSessionTriggers(maximumReached ? TriggerEvent::AuthenticationFailedMax
                                      : TriggerEvent::AuthenticationFailedOnce,
-                      *this, *user_);
+                      *this);
 }

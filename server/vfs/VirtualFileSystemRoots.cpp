@@ -71,7 +71,7 @@ void VirtualFileSystem::SetupConfiguredRoots(
   const UserPointer user = session_.GetUser();
   const auto failure = MakeSessionMessage(session_, forLog, user->GetDisplayName());
   LogForSession(session_, topic::kFiles, failure);
-  FireSessionTriggers(TriggerEvent::NoVirtualRoots, session_, *user);
+  FireSessionTriggers(TriggerEvent::NoVirtualRoots, session_);
   done(Status(failure), Status(MakeSessionMessage(session_, forClient, user->GetDisplayName())));
 }
 

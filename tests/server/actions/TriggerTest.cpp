@@ -194,13 +194,12 @@ TEST_F(TriggerTest, SessionEventsRunWhatIsConfigured) {
   session_->transferredFiles.AddUploaded("/a", true);
 
   VSetLastError(ENOTDIR);
-  FireSessionTriggers(TriggerEvent::AuthenticationFailedMax, *session_, *session_->user);
+  FireSessionTriggers(TriggerEvent::AuthenticationFailedMax, *session_);
   EXPECT_EQ(GetActiveTriggerCount(), 0u);
-  FireSessionTriggers(TriggerEvent::Login, *session_, *session_->user);
+  FireSessionTriggers(TriggerEvent::Login, *session_);
   EXPECT_EQ(VGetLastError(), ENOTDIR);
   FinishAll();
-  FireSessionTriggers(TriggerEvent::Logout, *session_, *session_->user,
-                      &session_->transferredFiles);
+  FireSessionTriggers(TriggerEvent::Logout, *session_, &session_->transferredFiles);
   FinishAll();
   EXPECT_EQ(ReadTestFile(output_), "bob 192.0.2.7 ssh\n00007 1\n");
 }
