@@ -276,7 +276,9 @@ void VGlobalTokenCache::RemoveConnection(pid_t process, EndedList& ended, Leavin
   SharedLogin& login = record->login;
   if (login.passwordExpiry != 0 && why != Leaving::Closed) {
     login.outlivesConnections = why == Leaving::ForAnotherLogin;
-    login.hardExpiry = std::min(login.hardExpiry, login.passwordExpiry);
+    if (login.outlivesConnections) {
+      login.hardExpiry = std::min(login.hardExpiry, login.passwordExpiry);
+    }
   }
   if (login.outlivesConnections) return;
   tables.EndIfExpired(*record, ended);

@@ -122,6 +122,15 @@ TEST_F(TokenCacheTest, ALogInByPasswordWaitsForTheNextConnectionAnHourAtMost) {
   EXPECT_EQ(ended_.size(), 1u);
 }
 
+TEST_F(TokenCacheTest, ALogInByPasswordThatLogsOffAfterAnHourHasNotExpired) {
+  const SharedLogin login = {.passwordExpiry = kStart + 3600, .hardExpiry = kStart + 100'000};
+  ASSERT_TRUE(cache_.AddToken(Token(1), login, 1, ended_));
+  SetTime(3601);
+  cache_.RemoveConnection(1, ended_, VGlobalTokenCache::Leaving::LoggedOff);
+  ASSERT_EQ(ended_.size(), 1u);
+  EXPECT_EQ(ended_[0].reason, TokenEnd::Logout);
+}
+
 // Each look for it runs the user's login scripts.
 TEST_F(TokenCacheTest, TheUmaskThatOneConnectionFindsServesTheNext) {
   cache_.EndRequest(*Add(1), 027);
