@@ -14,8 +14,7 @@ class IRequestProcessorSink : public virtual IHttpExchange {
   // `done` gets true if the request is authorized, and false if the client has got an error. It may
   // be called at once or later.
   virtual void ValidateAuthorization(std::function<void(bool)> done) = 0;
-  // Whether the request has a cookie with an invalid token. False while the connection is logged
-  // on.
+  // Whether the request's cookie has an invalid token. False while the connection is logged on.
   virtual bool IsTokenInvalid() = 0;
   virtual std::optional<uint32_t> GetIdleTimeout() = 0;   // in seconds, if one applies
   virtual VirtualFileSystem& GetVirtualFileSystem() = 0;  // without roots before a log-in
