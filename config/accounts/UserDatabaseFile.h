@@ -16,7 +16,7 @@ class VTextFile;
 // chmod 0600 and owner root. 0 or an errno.
 int SetRootOnlyFilePermissions(const wchar_t* path);
 
-// Functions that the owner of a database may replace.
+// Functions that the owner of a database may replace. No program does so yet.
 struct UserDatabaseSink {
   std::function<int(const wchar_t* path)> setFilePermissions = SetRootOnlyFilePermissions;
   std::function<VSecurityIdentifier()> newSecurityIdentifier = VSecurityIdentifier::NewUnique;
@@ -45,8 +45,8 @@ class UserDatabaseFile : public UserDatabase {
   void SetEnabled(bool enabled);
   bool IsEnabled() const { return isEnabled_; }
 
-  // Reads the file, once for each path; later calls repeat the answer. After a failure the database
-  // is empty; `error` stays 0 when it is off or there is no file.
+  // Reads the file, once for each path; later calls repeat the answer, but not the error. After a
+  // failure the database is empty; `error` is 0 if the database is off or there is no file.
   bool Load(IReportMessageParams& error);
   void Reload();                // no program calls this yet
   bool HasFileChanged() const;  // since it was read or saved

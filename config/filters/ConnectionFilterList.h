@@ -29,9 +29,9 @@ class ConnectionFilterList {
   // match, and the host's name is empty. The caller looks it up and asks again.
   FilterDecision Check(const ResolvedHost& host, uint16_t port) const;
 
-  // These find lists that allow every address of IPv4 or IPv6, but probably forget the other
-  // family, `family` (AF_INET or AF_INET6). ForgetsFamily: no entry allows addresses of it, and
-  // none denies it as a whole. RestrictsFamily: only some of its addresses are allowed.
+  // Both ask whether the list probably forgets `family` (AF_INET or AF_INET6), as it allows every
+  // address of the other one. ForgetsFamily: no entry allows addresses of `family`, and none denies
+  // it as a whole. RestrictsFamily: only some addresses of `family` are allowed.
   bool ForgetsFamily(int family) const;
   bool RestrictsFamily(int family) const;
 

@@ -6,7 +6,7 @@
 #include "config/accounts/AccessControlList.h"
 
 // The rights of a virtual root's access list. Every operation on a path inside the root asks for
-// one of them.
+// one of them. Permissions bring them in groups, see VirtualRoot.cpp.
 namespace root_right {
 enum : uint32_t {
   kUse = 0x1,  // to see the root at all; every entry has it, so a deny entry hides the root
@@ -40,13 +40,14 @@ struct VirtualRoot {
   enum class Protocol {
     Local = 0,
     Sftp = 1,
-    AnonymousFile = 2,  // one file that the HTTPS daemon gives to everybody
+    // A folder that the HTTPS daemon serves to everybody. No configuration can set this yet.
+    AnonymousFile = 2,
   };
 
   AccessControlList accessList;
   Protocol protocol = Protocol::Local;
-  VUnicodeString alias;      // its name for clients; may hold $USER, as directories also do $HOME
-  VUnicodeString directory;  // of a local root
+  VUnicodeString alias;      // its name for clients; may hold $USER
+  VUnicodeString directory;  // of a local root; may hold $USER and $HOME
 
   // Where an Sftp root lies, and how its server is reached.
   struct Remote {
@@ -54,16 +55,18 @@ struct VirtualRoot {
     uint16_t port = 22;
     VUnicodeString username;
     VUnicodeString password{L"", StringMode::Secure};
-    VUnicodeString directory;
+    VUnicodeString directory;  // may hold $USER and $HOME
 
     VString Describe(const VString& path) const;  // for people, and to tell files apart
+
+    // No configuration can set these fields yet.
 
     VUnicodeString authenticationMethods = L"password,publickey";
     VUnicodeString keyStore;
     bool usePassphrase = false;
     VUnicodeString passphrase{L"", StringMode::Secure};
 
-    // Empty lists and sizes of 0 stand for the SSH library's own.
+    // Empty lists stand for the SSH library's own, sizes of 0 for those in RemoteLogin.cpp.
     VUnicodeString keyExchangeMethods;
     VUnicodeString ciphers;
     VUnicodeString macs;

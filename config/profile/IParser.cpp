@@ -12,7 +12,7 @@ static void AddInserts(IReportMessageParams& report, const ConfigPlace& place) {
 
 VReportMessageParams ConfigPlace::Describe(const VReportMessageParams& reason) const {
   if (file.IsEmpty()) return reason;
-  std::wstring text = reason.GetSingleLineTextTrimmed();
+  std::wstring text = reason.GetSingleLineTextTrimmed();  // the inserts keep their line feeds
   std::ranges::replace(text, L'\n', L' ');
   VReportMessageParams message(msg::ConfigFileError);
   AddInserts(message, *this);

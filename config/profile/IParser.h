@@ -25,8 +25,9 @@ class IParser {
   // The text inside the braces that begin in `value`; it may go on over the following lines, whose
   // ends it keeps. Without an opening brace the message is msg::MissingOpenBrace.
   virtual bool ReadBlock(VString& out, const VString& value, IReportMessageParams& report) = 0;
-  // A block split at its top-level commas and ends of lines, and after a group's closing brace
-  // unless told not to. A group's word may stand on the line before it.
+  // A block split at its top-level commas and ends of lines, and after a group's closing brace.
+  // With `noSplitAfterGroup`, an entry may go on after the brace, as in «ann:perm={read}:home». A
+  // group's word may stand on the line before it.
   virtual bool ReadList(VStringArray& out, const VString& value, IReportMessageParams& report,
                         bool noSplitAfterGroup = false) = 0;
   // A list of groups in braces: what stands inside each. Entries without braces of their own go to

@@ -16,7 +16,8 @@ class ProfileFilenameArray : public VProfile2<VStringArray, VProfileMultiSz>,
                              public IProfileDataValidator {
  public:
   using VProfile2::VProfile2;
-  // All are files that are there; the report names the last one that isn't.
+  // All are files that are there; the report names the last one that isn't. No program calls this
+  // yet.
   bool Validate(IReportMessageParams& report) const override;
 };
 
@@ -24,6 +25,7 @@ class ProfilePathname : public VProfile2<VUnicodeString, VProfileName>,
                         public IProfileDataValidator {
  public:
   using VProfile2::VProfile2;
-  // A directory that is there, as far as the path is fixed: of «/var/log/%U» that is «/var/log».
+  // A directory that is there. A "%" begins a variable, which isn't checked: of «/var/log/%U», only
+  // «/var/log» must be there. No program replaces such variables yet.
   bool Validate(IReportMessageParams& report) const override;
 };

@@ -4,8 +4,9 @@
 #include <string>
 #include <string_view>
 
-// "+" stays as it is, and "%%" becomes "%". If the two characters after a "%" aren't hexadecimal
-// digits, the result is a byte from 0xF0 up. It may hold NUL.
+// "+" stays as it is, and so does a "%" with fewer than two characters after it. Otherwise "%%"
+// becomes "%", and a "%" without two hexadecimal digits a byte from 0xF0 up. The result may hold
+// NUL.
 std::string PercentDecode(std::string_view text);
 bool HasWholeEscapes(std::string_view text);  // each "%" has two hexadecimal digits
 // Encodes all characters but letters, digits and `kept`.

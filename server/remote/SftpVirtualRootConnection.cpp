@@ -153,8 +153,8 @@ void SftpVirtualRootConnection::SetSilent(bool isSilent) {
 
 // Only answers count as signs of life: a server whose disk hangs still sends keep-alives.
 void SftpVirtualRootConnection::OnTick() {
-  constexpr int kPatienceOfListings = 2, kPatienceInSeconds = 60, kPatienceAtTheEnd = 5,
-                kSecondsBetweenProbes = 30;
+  constexpr int kSecondsUntilSilent = 2;  // then listings no longer wait for the server
+  constexpr int kPatienceInSeconds = 60, kPatienceAtTheEnd = 5, kSecondsBetweenProbes = 30;
   const auto self = Self::Retain(this);
   const bool isReady = state_ == RemoteRootState::Ready;
   const uint64_t replies = isReady ? channel_->GetReplyCount() : 0;
@@ -162,7 +162,7 @@ void SftpVirtualRootConnection::OnTick() {
   const bool isIdle = isReady && !channel_->HasOutstandingRequests();
   const bool isWaiting = state_ != RemoteRootState::FileSystemClosed && !isIdle && !hasHeard;
   secondsWaited_ = isWaiting ? secondsWaited_ + 1 : 0;
-  SetSilent(secondsWaited_ >= kPatienceOfListings);
+  SetSilent(secondsWaited_ >= kSecondsUntilSilent);
   const int patience = files_->GetSession().IsEnding() ? kPatienceAtTheEnd : kPatienceInSeconds;
   if (secondsWaited_ >= patience) return OnTransportClosed(VReportMessageParams(ETIMEDOUT));
   if (!isIdle) return;

@@ -11,12 +11,14 @@ struct ChildReport {
   uint32_t message;
   int error;
 
-  bool IsFatal() const { return message >> 30 == 3; }  // after a warning the program still begins
+  // Whether the message is an error (MessageList.h explains the bits). After a warning the program
+  // still begins.
+  bool IsFatal() const { return message >> 30 == 3; }
 };
 
 // A program to be started for a user. The caller prepares all of this before the fork: other
-// threads may hold locks at that moment, so the child can neither allocate memory nor look anything
-// up.
+// threads may hold locks at that moment, so the child must neither allocate memory nor look
+// anything up. Only PAM does so, in `takeOnIdentity`; if it hangs there, Start kills the child.
 struct ChildProgram {
   const char* path;        // without a slash: looked up in the PATH of `environment`
   char* const* arguments;  // ended by a null pointer, as the environment is

@@ -6,11 +6,10 @@
 // Finds the path by which the files of a key folder are opened. Callers of Find and Make work as
 // the user. Both return false with the cause in the last error.
 //
-// All internal users share one Unix account. If one of them could replace the key folder of another
-// by a link to the own keys, the first could log in as the second. So the folder of an internal
-// user is guarded: links that internal users can have made aren't followed, and the path leads to
-// the folder that was opened, whatever is renamed meanwhile. Callers refuse links when they open or
-// write its files.
+// All internal users share one Unix account. If ann could replace bob's key folder by a link to her
+// own, she could log in as bob. So the folder of an internal user is guarded: links that internal
+// users can have made aren't followed, and the path leads to the folder that was opened, whatever
+// is renamed meanwhile. Callers refuse links when they open or write its files.
 class KeyFolderPlace {
  public:
   bool Find(const VUnicodeString& folder, IUser& user) { return Open(folder, user, false); }

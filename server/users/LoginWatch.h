@@ -4,6 +4,9 @@
 // cancelled. If the call takes longer than a log-in may, the process ends with the status
 // kLoginStuck. Watches may be nested.
 //
+// A watch also gives the process its own groups back, as PAM modules start programs and create
+// files.
+//
 // It uses an alarm instead of a thread, as the C library makes each change of identity in all
 // threads, which takes longer.
 class LoginWatch {

@@ -98,7 +98,7 @@ VString ScpUpload::GetPath(const ScpItem& item) const {
 void ScpUpload::BeginFile(const ScpItem& item) {
   const auto times = std::exchange(times_, {});
   const VString path = GetPath(item);
-  // Some servers behind a remote root refuse a client that asks to read, too.
+  // Only to write: some servers behind a remote root refuse to open a file for reading as well.
   OpenRequest request{open_flag::kCreateTruncate | open_flag::kBlockWrite, file_access::kWriteData};
   request.attributes.SetPermissions(item.mode & 0777);  // at once, as the file may hold a secret
   request.keepsContent = true;
