@@ -109,10 +109,7 @@ bool SubconfigUserGroupsForm::ParseValue(SubconfigUserGroupArray& out, const VSt
   EntryReader reader(parser, report);
   for (const VUnicodeString& entry : entries) {
     if (reader.Read(map.emplace_back(), entry)) continue;
-    VReportMessageParams reason(msg::SubconfigNotValid);
-    reason.AddInsert(entry);
-    reason.AddMessageInsert(msg::SubconfigUserWord);
-    return parser.Fail(report, reason);
+    return parser.Fail(report, VReportMessageParams(msg::SubconfigNotValid).With(entry));
   }
   WarnOfLateEntries(map, parser);
   out = SubconfigUserGroupArray(std::move(map));

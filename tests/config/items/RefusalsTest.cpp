@@ -102,6 +102,8 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
        "AT The '{users{ann}}' user subconfiguration was invalid\n"},
       {"SubconfigurationUserMap {{users{ann} path\"/p}}",
        "AT The '{users{ann} path\"/p}' user subconfiguration was invalid\n"},
+      {"SubconfigurationUserMap {\n{users{ann}}\n{users{bob} path\"/p\"}\n}",
+       "Error on line 2 in file 'FILE': The '{users{ann}}' user subconfiguration was invalid\n"},
 
       {"HTTPSListenAddresses {{address 1.2.3.4:443, certificatepath}}",
        "AT Invalid listen address: address 1.2.3.4:443, certificatepath\n"},
