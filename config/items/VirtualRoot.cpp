@@ -29,7 +29,7 @@ constexpr RightWord kPermissions[] = {
     {L"c", kCreate},
     {L"deletedir", kDeleteDir},
     {L"dd", kDeleteDir},
-    {L"all", kAll & ~kUse},
+    {L"all", kAll},
     {L"allfile", kRead | kWrite | kDelete},
     {L"alldir", kList | kCreate | kDeleteDir},
 };

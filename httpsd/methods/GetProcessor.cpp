@@ -74,7 +74,6 @@ bool GetProcessor::OpenPage() {
   }
 
   const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
-  attributes_ = SSH2::SftpAttrib(attributes_.version);
   const Status status = pages.CreateFile(path_, GetFiles(), handle_, attributes_);
   if (status) {
     if (sink_.IsTokenInvalid()) AddTokenCookie("");

@@ -19,8 +19,7 @@ static size_t GetLengthMadeByAdministrator(const VUnicodeString& folder, IUser& 
   const auto config = GetServerConfig();
   VUnicodeString home = config->UserDatabaseHomeDirectory;
   if (home.IsEmpty()) home = user.GetHomeDirectory(/*create=*/false);
-  VUnicodeString pattern = ExpandUserPath(config->PublicKeyFolder, L"$USER", home);
-  pattern.MakeUpper();
+  const VUnicodeString pattern = ExpandUserPath(config->PublicKeyFolder, L"$USER", home);
   const size_t name = pattern.find(L"$USER");  // npos if all users share the folder
   return name == pattern.npos ? folder.length()
                               : std::min(folder.find(L'/', name), folder.length());
