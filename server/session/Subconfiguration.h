@@ -4,8 +4,8 @@
 #include "config/ServerConfig.h"
 
 // The configuration of one session after a file has changed some of its options, with the filter
-// lists made from it. If the file names another log folder, the session gets a log of its own there,
-// which the destructor closes.
+// lists made from it. If the file names another log folder, the session gets a log of its own
+// there, which the destructor closes.
 class Subconfiguration {
  public:
   // Lays the file over `below`, or over the server's configuration if `below` is null. If the file
