@@ -11,8 +11,8 @@ static void Wipe(std::string& text) {
 
 FormFieldMap::FormFieldMap(std::string body) {
   std::ranges::replace(body, '+', ' ');
-  // Clients without a log-in may send forms, too, so the number is limited. The browser client's
-  // forms have a handful of fields.
+  // Limited, because clients without a log-in may send forms, too. Those of the browser client have
+  // a handful of fields.
   constexpr size_t kMostFields = 100;
   for (std::optional<std::string_view> rest = body; rest && fields_.size() < kMostFields;) {
     const auto [piece, next] = Str::Cut(*rest, '&');

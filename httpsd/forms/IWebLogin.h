@@ -16,7 +16,7 @@ class IWebLogin {
   // `password` is UTF-8. `done` gets false if the log-in has failed and the client has been told.
   virtual void Login(const std::string& userName, const VString& password,
                      std::function<void(bool)> done) = 0;
-  virtual void Logout() = 0;  // also ends the token that the request brought
+  virtual void Logout() = 0;  // ends the token that the request presents
 
   virtual const std::string& GetToken() const = 0;
   virtual std::string GetHomeDirectory() const = 0;

@@ -19,8 +19,8 @@ class WebLoginAction : public PostAction {
 
 // Logs in with the fields "username" and "password". The client gets the token only as a cookie.
 //
-// Clients that send the password with each request don't use this, and get no cookie. If they did,
-// some would send only the cookie on their next connection, and warn the user that the server
+// Clients that send the password with each request don't use this, and get no cookie. If they got
+// one, some would send only the cookie on their next connection, and warn the user that the server
 // doesn't ask for the password.
 class LoginAction final : public WebLoginAction {
  public:
@@ -35,7 +35,8 @@ class LoginAction final : public WebLoginAction {
   const FormFieldMap& fields_;
 };
 
-// Deletes the cookie and closes the connection, also if nobody was logged in.
+// Ends the log-in, deletes its cookie and closes the connection. Does the last two also if nobody
+// was logged in.
 class LogoutAction final : public WebLoginAction {
  public:
   explicit LogoutAction(const FormRequest& request) : WebLoginAction(request, "logout") {}

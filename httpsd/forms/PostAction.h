@@ -12,7 +12,7 @@ struct FormRequest {
   const FormFieldMap& fields;
 };
 
-// An action that the browser client requests with a POST. It answers the request itself.
+// An action that the browser client requests with a POST.
 class PostAction : public RequestProcessor {
  protected:
   PostAction(IRequestProcessorSink& sink, const char* name) : RequestProcessor(sink), name_(name) {}

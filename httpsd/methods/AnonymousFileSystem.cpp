@@ -9,7 +9,7 @@
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/LocalFileHandle.h"
 
-// Splits a path into the name of a folder and the path within it.
+// Splits a path into the name of a folder and the path within it. Both are empty if one is missing.
 static Str::Halves SplitAtFolder(std::string_view path) {
   if (!path.starts_with('/')) return {};
   const Str::Halves halves = Str::Cut(path.substr(1), '/');
@@ -58,7 +58,7 @@ Status AnonymousFileSystem::CreateFile(std::string_view path, VirtualFileSystem&
   if (!folder || HasParentReference(path)) return Status(ENOENT);
   const auto opened = MakeObject<LocalFileHandle>(files);
   if (folder->isBuiltIn) opened->SuppressTriggers();
-  // Links are followed, since only the administrator can create them in these folders.
+  // Links are followed: in the browser client's folder, only the administrator can create them.
   Status status = opened->Open(VString(GetLocalPath(path)), OpenRequest(), Links::Follow);
   if (!status) return status;
   opened->Stat(0, [&](const Status& known, auto found) {  // a local file answers at once

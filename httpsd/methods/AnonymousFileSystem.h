@@ -6,7 +6,7 @@
 #include "server/vfs/FileSystemHandle.h"
 
 // The folders that GET serves without a log-in, straight from the disk and for reading only: the
-// browser client's under ".config", and the anonymous roots of the configuration.
+// browser client's under ".config", and anonymous roots, which no configuration can set yet.
 class AnonymousFileSystem {
  public:
   static constexpr char kConfigFolder[] = ".config";
@@ -19,12 +19,13 @@ class AnonymousFileSystem {
   bool AddFolder(const std::string& name, const std::string& directory);
 
   bool IsAnonymousPath(std::string_view path, bool isBrowser) const;
-  bool Has(std::string_view path) const;            // whether it is a file in one of the folders
-  static bool IsConfigPath(std::string_view path);  // "/", or within ".config"
+  bool Has(std::string_view path) const;            // whether the anonymous path leads to a file
+  static bool IsConfigPath(std::string_view path);  // the browser client's: "/", or in ".config"
   static bool HasParentReference(std::string_view path);
-  std::string GetLocalPath(std::string_view path) const;  // returns paths outside them unchanged
+  std::string GetLocalPath(std::string_view path) const;  // a path outside the folders is unchanged
 
-  // Fails with EISDIR for a directory. The log names the user of `files`.
+  // Opens a file that exists, for reading. Fails with EISDIR for a directory. The log names the
+  // user of `files`.
   Status CreateFile(std::string_view path, VirtualFileSystem& files, HandlePointer& file,
                     SSH2::SftpAttrib& attributes) const;
   std::optional<std::string> ReadIndexPage(VirtualFileSystem& files) const;
@@ -32,7 +33,7 @@ class AnonymousFileSystem {
  private:
   struct Folder {
     std::string directory;
-    bool isBuiltIn;  // for browsers only, and without triggers
+    bool isBuiltIn;  // the browser client's: only browsers may name it, and no triggers run
   };
   const Folder* FindFolder(std::string_view path) const;
 

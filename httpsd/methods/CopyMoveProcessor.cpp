@@ -37,7 +37,8 @@ bool CopyMoveProcessor::CheckPaths() {
     Fail(MakeMessage(msg::RequestPathInvalid), GetFailureTitle());
     return false;
   }
-  // Clients end the names of directories with "/". The system would then follow a link.
+  // Clients end the names of directories with "/", also those of links to directories. The system
+  // would then refuse to move such a link.
   const bool mustBeDirectory = path_.ends_with('/');
   const bool areFolders = mustBeDirectory && destination_.ends_with('/');
   path_ = std::string(StripTrailingSlashes(path_));
@@ -66,7 +67,7 @@ bool CopyMoveProcessor::CheckPaths() {
 
 // A user who types «mv case closed» wants «case» to end up in «closed», but some clients ask to
 // replace «closed», with all that it holds. Clients that mean to replace a folder write both names
-// with a slash, as other servers demand.
+// with a slash, as other servers demand. For all others, only an empty folder is replaced.
 bool CopyMoveProcessor::MayReplace(bool isDirectory) {
   if (!sourceIsDirectory_ || !isDirectory) return sourceIsDirectory_ == isDirectory;
   if (mayReplaceTree_) return true;

@@ -22,7 +22,8 @@ class CopyMoveProcessor : public RequestProcessor {
   void RefuseOverwrite();
   void Refuse(const IReportMessageParams& cause);
   void LogFailure(const IReportMessageParams& cause, std::string_view from, std::string_view to);
-  // ENOENT means here that the folder of the destination is missing, and the client is told so.
+  // CheckPaths has found the source, so ENOENT means that the folder of the destination is missing.
+  // The client is told so.
   void Fail(const IReportMessageParams& cause, std::string_view title);
   void Conclude(const Status& status, std::string_view failureTitle);
   virtual HttpStatus GetSuccessStatus() const;

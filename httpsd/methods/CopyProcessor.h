@@ -2,9 +2,9 @@
 
 #include "httpsd/methods/CopyMoveProcessor.h"
 
-// COPY: copies a file, or a directory with all that it holds, which replaces the destination. If
-// members can't be copied, they are logged, the others are copied, and the client gets the first
-// failure.
+// COPY: copies a file, or a directory with all files and directories in it. With "Depth: 0", the
+// new directory is empty. If members can't be copied, they are logged, the others are copied, and
+// the client gets the first failure.
 class CopyProcessor final : public CopyMoveProcessor {
  public:
   explicit CopyProcessor(IRequestProcessorSink& sink);

@@ -4,8 +4,8 @@
 
 #include "server/vfs/FileSystemHandle.h"
 
-// A format for the listing of a directory. `path` has no "/" at its end. `isListOfRoots` tells the
-// browser client to offer no changes.
+// A format for the listing of a directory. `path` ends with "/" only if it is "/". `isListOfRoots`
+// tells the browser client to offer no changes.
 struct DirectoryListing {
   const char* contentType;
   std::string (*header)(std::string_view path, bool isListOfRoots);

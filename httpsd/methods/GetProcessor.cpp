@@ -10,10 +10,10 @@
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/VfsMessages.h"
 
-// Chooses what answers a request. GetProcessorFiles.cpp and GetProcessorListings.cpp send it.
+// Choosing the answer. GetProcessorFiles.cpp and GetProcessorListings.cpp send it.
 
-// A browser gets the client's page for every directory, and for what can't be opened. That page
-// asks for the listing, or the reason, with "?data".
+// For a directory, and for a path that can't be opened, a browser gets the browser client's page.
+// The page's scripts then ask for the listing, or for the reason, with "?data".
 bool GetProcessor::WantsPage() const {
   return sink_.IsBrowser() && sink_.GetRequestQuery() != "data";
 }

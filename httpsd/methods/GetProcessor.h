@@ -4,8 +4,8 @@
 #include "httpsd/methods/RequestProcessor.h"
 #include "server/vfs/DirectoryReader.h"
 
-// GET and HEAD: a file or one range of it, the listing of a directory, or a page of the browser
-// client. No more is read than the connection takes.
+// GET and HEAD: a file or one range of it, the listing of a directory, or an anonymous file, such
+// as a page of the browser client. No more is read than the connection takes.
 class GetProcessor final : public RequestProcessor {
  public:
   explicit GetProcessor(IRequestProcessorSink& sink) : RequestProcessor(sink) {}
@@ -36,7 +36,7 @@ class GetProcessor final : public RequestProcessor {
   bool ChooseRange();  // false after a refusal was sent
   void SendRangeNotSatisfiable();
   HttpPacket CreateFilePacket();
-  void ReadWhole(IFileHandle& file);      // if it is small and no range is asked for
+  void ReadWhole(IFileHandle& file);      // if it is small and the client needs all of it
   IBuffer* ReadBlock(IFileHandle& file);  // reads from next_ on; null after a failure
   void SendBlocks();
 
@@ -55,7 +55,7 @@ class GetProcessor final : public RequestProcessor {
   // These buffers take turns: each has been sent before it is used again.
   VUnknownPointer<IBuffer> blocks_[IRequestProcessorSink::kMostWritesInFlight];
   size_t blockCount_ = 0;
-  const IBuffer* whole_ = nullptr;  // the small file that goes with the head
+  const IBuffer* whole_ = nullptr;  // a small file or range, which goes out with the head
 
   std::optional<DirectoryReader> directory_;
   const DirectoryListing* listing_ = nullptr;

@@ -19,8 +19,8 @@ namespace {
 using Group = HttpPacket::Group;
 
 constexpr uint64_t kBlockSize = 128 * 1024;
-// The connection counts as active when a block has been sent. With a bandwidth limit, large blocks
-// would take too long.
+// The connection counts as active when a block has been sent. With a bandwidth limit, a large block
+// could take longer than the idle time.
 constexpr uint64_t kLimitedBlockSize = 32 * 1024;
 constexpr uint64_t kSmallFile = 15 * 1024;  // fits into one TLS record together with the head
 

@@ -12,9 +12,9 @@
 // Sending the listing of a directory, in chunks.
 
 void GetProcessor::BeginListing() {
-  // Redirects to the name with "/", as other web servers do. Otherwise lftp takes the folder for a
-  // file, and writes into the folder above. The address is relative: if it began with "/", lftp
-  // would add the user's password to it, and print it.
+  // A HEAD without the "/" is redirected to the name with it, as by other web servers. Otherwise
+  // lftp takes the folder for a file, and writes into the folder above. The address is relative: if
+  // it began with "/", lftp would add the user's password to it, and print it.
   if (IsHead() && !sink_.IsBrowser() && !path_.ends_with('/')) {
     HttpPacket packet = CreateResponsePacket(http_status::kMovedPermanently);
     packet.SetHeader(HttpPacket::Group::General, "Location",
@@ -47,7 +47,8 @@ void GetProcessor::SendEntries() {
       if (chunk_.size() >= threshold) SendChunk(std::exchange(chunk_, {}));
       continue;
     }
-    // A client that takes a part of the list for all of it deletes what it doesn't find there.
+    // If a client took a part of the list for all of it, it would delete its copies of the other
+    // files.
     if (const Status status = directory_->GetEndStatus(); !status) {
       sink_.Log(topic::kHttps, msg::GetOpenFailed, path_, status.GetReport());
       return BreakOff();

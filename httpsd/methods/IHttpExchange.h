@@ -11,19 +11,18 @@ class IHttpExchange : public virtual IReportingSink {
   virtual const std::string& GetRequestQuery() const = 0;  // decoded, without the "?"
 
   // ---- The answer. ----
-  // Traces the head and sends it with its body. `more` is the beginning of a longer body, and goes
-  // out in the same write.
+  // Traces the head and sends it with its body. `more` goes out in the same write: it is the body
+  // or its beginning, if the packet has none itself.
   virtual void SendPacket(HttpPacket packet, std::string_view more = {}) = 0;
-  virtual void SendBuffer(IBuffer* buffer) = 0;
-  // Whether the connection stays open and fewer than kMostWritesInFlight buffers are still to be
-  // sent. Buffers are sent in their order.
+  virtual void SendBuffer(IBuffer* buffer) = 0;  // after those that still wait to be sent
   static constexpr size_t kMostWritesInFlight = 4;
+  // Whether the connection is open and fewer than kMostWritesInFlight buffers wait to be sent.
   virtual bool CanSend() const = 0;
-  virtual void CompleteResponse() = 0;  // calls the processor's End
+  virtual void CompleteResponse() = 0;  // calls RequestProcessor::End
   virtual void CloseConnection() = 0;   // when all buffers have been sent
 
-  // Between these two calls nothing is read from the client, and no other call reaches the
-  // processor.
+  // Between these two calls nothing is read from the client, and the RequestProcessor gets no call
+  // but End.
   virtual void HoldInput() = 0;
   virtual void ReleaseInput() = 0;
 

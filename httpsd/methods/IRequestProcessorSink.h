@@ -12,7 +12,7 @@ class VirtualFileSystem;
 class IRequestProcessorSink : public virtual IHttpExchange {
  public:
   // `done` gets true if the request is authorized, and false if the client has got an error. It may
-  // be called at once or later.
+  // be called at once or later, or never if the connection ends first.
   virtual void ValidateAuthorization(std::function<void(bool)> done) = 0;
   // Whether the request's cookie has an invalid token. False while the connection is logged on.
   virtual bool IsTokenInvalid() = 0;

@@ -27,7 +27,8 @@ const SSH2::SftpAttrib* FindListedAttributes(VirtualFileSystem& files, std::stri
     const Status found = file_calls::Stat(files, path, target);
     const uint32_t error = found.GetId();
     if (error == ENOENT || error == ENOTDIR || error == ELOOP) return nullptr;
-    // After any other failure the link itself is listed: clients delete files that a listing lacks.
+    // After any other failure the link itself is listed: clients delete their copies of files that
+    // a listing lacks.
     if (found) shown = &target;
   }
   return CanBeFetched(shown->type) ? shown : nullptr;

@@ -10,8 +10,8 @@ bool IsMethodEnabled(std::string_view method, const KovelConfig& config);
 // Null for an unknown method, and for POST, which httpsd/forms handles.
 ProcessorPointer CreateRequestProcessor(std::string_view method, IRequestProcessorSink& sink);
 
-// The methods for "Allow": those that are switched on, and those of them that the user may apply to
-// a path.
+// Both make the header "Allow". The first lists all methods that are switched on, the second only
+// those that the user may also apply to the path.
 std::string ListEnabledMethods(const KovelConfig& config);
 std::string ListAllowedMethods(const KovelConfig& config, VirtualFileSystem& files,
                                std::string_view path);

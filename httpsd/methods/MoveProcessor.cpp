@@ -25,14 +25,15 @@ void MoveProcessor::ProcessData(HttpData&) {
   if (sourceIsDirectory_ && file_calls::LiesWithin(files, destination_, path_)) {
     return Refuse(MakeMessage(msg::DestinationWithinSource));
   }
-  // The source is a link to the destination, and would replace its own target.
+  // The source lies in the destination or is a link to it. Replacing the destination would destroy
+  // what is to be moved.
   if (destinationExists_ && path_ != destination_ &&
       file_calls::LiesWithin(files, path_, destination_)) {
     return RefuseOverwrite();
   }
 
-  // If the destination was empty or missing, only an empty directory may be replaced: another
-  // client may have put files there since.
+  // A directory that isn't empty is replaced only if CheckPaths has found one at the destination
+  // and may replace all of it. Otherwise, another client has put the files there since.
   const bool mustBeEmpty = sourceIsDirectory_ && !(destinationExists_ && mayReplaceTree_);
   const uint32_t flags = !overwrite_   ? 0
                          : mustBeEmpty ? +rename_flag::kNative

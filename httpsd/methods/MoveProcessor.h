@@ -7,7 +7,7 @@ class MoveProcessor final : public CopyMoveProcessor {
  public:
   explicit MoveProcessor(IRequestProcessorSink& sink);
 
-  // For the browser client: reads no headers, replaces nothing, and answers 200.
+  // For the browser client, whose form names the destination. Replaces nothing, and answers 200.
   void SetRename(const std::string& destination);
 
  private:

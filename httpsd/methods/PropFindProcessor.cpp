@@ -41,8 +41,8 @@ Status PropFindProcessor::Enter(const std::string& path) {
   return opened;
 }
 
-// If a folder can't be read to its end, the request fails: clients delete files that a listing
-// lacks.
+// If a folder can't be read to its end, the request fails: clients delete their copies of files
+// that a listing lacks.
 Status PropFindProcessor::AddMore() {
   const Status status = AddNextMember();
   if (!status) LogFailure(path_, status);

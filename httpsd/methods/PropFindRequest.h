@@ -23,7 +23,8 @@ class PropFindRequest {
   bool ParseChoice(const XmlNode& choice, Elements& unknown);
   bool ParsePropList(const XmlNode& list, Elements& unknown);
 
-  uint32_t wanted_ = 0, named_ = 0;  // a bit for each known property
+  // A bit for each known property. The answer also lists those of `named_` that a file lacks.
+  uint32_t wanted_ = 0, named_ = 0;
   bool wantsValues_ = false, wantsNames_ = false;
   NamedProperties unknown_;
 };

@@ -6,8 +6,8 @@
 #include "httpsd/text/HttpDate.h"
 #include "server/vfs/FileCalls.h"
 
-// Lists the properties to set and those to remove. A time to remove has no text, so it is refused
-// as a malformed date.
+// Lists the properties to set and those to remove. If the client wants to remove the time, its
+// element has no text, and is refused later as a malformed date.
 static std::optional<std::vector<const XmlNode*>> ListProperties(const XmlNode& update) {
   std::vector<const XmlNode*> properties;
   for (const XmlNode& change : update.children) {

@@ -4,8 +4,8 @@
 #include "httpsd/message/HttpMessages.h"
 
 static constexpr size_t kPieceSize = 32 * 1024;
-// Answers up to this length are made before anything is sent, so that a failure can still be the
-// answer.
+// Answers up to this length are made before anything is sent, so that the client can still get an
+// error instead.
 static constexpr size_t kLongestWhole = 256 * 1024;
 
 void PropertyProcessor::ProcessData(HttpData& data) {

@@ -30,7 +30,8 @@ void RequestProcessor::ProcessAuthorized(const std::string& path, HttpData& data
   sink_.ReleaseInput();
 }
 
-// The file system would look for a path without "/" in the home directory, and end one at a NUL.
+// The file system would look for a path without "/" in the default directory, and read a path only
+// up to a NUL.
 bool RequestProcessor::IsPathValid(std::string_view path) const {
   return path.starts_with('/') && path.find('\0') == path.npos;
 }
@@ -89,7 +90,7 @@ HttpPacket RequestProcessor::CreateResponsePacket(HttpStatus status, bool allowI
   return packet;
 }
 
-// Cookies aren't sent yet: clients ignore them in an interim answer.
+// The pending headers wait for the final answer: clients ignore cookies in an interim one.
 void RequestProcessor::SendContinue(HttpData& data) {
   if (!data.IsContinueAwaited()) return;
   data.SetContinueSent();

@@ -4,22 +4,24 @@
 #include "httpsd/methods/IRequestProcessorSink.h"
 #include "server/vfs/FileSystemHandle.h"
 
-// Carries out one request, and gives it one answer. Each method is a class derived from this.
+// Carries out one request, and gives it one answer. The derived classes do so for the methods of
+// HTTP, and for the forms of the browser client.
 class RequestProcessor : public VUnknown<IUnknown> {
  public:
   // Called once the head is there, and again whenever more of the body has come. The work begins
-  // when the request is authorized. A path that doesn't begin with "/", or holds a NUL, is refused.
+  // when the request is authorized; some need no log-in. IsPathValid tells which paths are refused.
   void Process(const std::string& path, HttpData& data);
   // Like Process, for a request that is authorized already.
   void ProcessAuthorized(const std::string& path, HttpData& data);
   // Called when a buffer has been sent: there may be room for more of a long answer.
   virtual void ContinueResponse() {}
-  // Called when the request has been answered or the connection has ended. A file that is still
-  // open is recorded as failed, and nothing more is done.
+  // Called when the request has been answered or the connection has ended. The processor then does
+  // nothing more. A file that is still open is recorded as failed; after a success, Finish has
+  // closed it.
   virtual void End();
   bool HasEnded() const { return hasEnded_; }
 
-  // These headers go into the answer, but not into an error.
+  // These add headers to the answer. An error is sent without them.
   void AddResponseHeader(std::string name, std::string value);
   void AddCookie(std::string_view name, std::string_view value);
   void AddTokenCookie(std::string_view token);  // an empty one deletes the cookie
@@ -32,22 +34,24 @@ class RequestProcessor : public VUnknown<IUnknown> {
   virtual void ProcessData(HttpData& data) = 0;
 
   VirtualFileSystem& GetFiles() const { return sink_.GetVirtualFileSystem(); }
-  std::wstring GetUserName() const;     // for the log
-  std::optional<int> GetDepth() const;  // 0 or 1, or nothing for «infinity»
+  std::wstring GetUserName() const;     // for the log and the browser client
+  std::optional<int> GetDepth() const;  // 0 or 1; nothing for «infinity» or without the header
 
   // ---- Answering. ----
   HttpPacket CreateResponsePacket(HttpStatus status, bool allowInline = false);
-  void SendContinue(HttpData& data);     // if the client waits for it
+  void SendContinue(HttpData& data);     // sends a 100 if the client waits for it
   void SendResponse(HttpPacket packet);  // and calls Finish
   void SendEmptyResponse(HttpStatus status, const std::string& entityTag = {});
-  void SendChunk(std::string_view text);  // of a chunked answer, which an empty one ends
+  void SendChunk(std::string_view text);  // an empty chunk ends the answer
   void Finish();                          // closes the handle as a success, and ends the request
   // Closes the connection in the middle of an answer. After the head, only that can tell the client
   // of a failure.
   void BreakOff();
 
   // ---- The file or directory that the request works on. ----
-  bool CheckConditions();  // before a change; returns false after a refusal was sent
+  // To be called before a change. Returns false if the file isn't as the request demands, and the
+  // client has got an error.
+  bool CheckConditions();
   void RefuseCondition();
   // Fails with msg::ConditionNotMet if the file isn't as the request demands.
   Status OpenForWriting(const std::string& path, uint32_t openFlags, bool isAllOrNothing);

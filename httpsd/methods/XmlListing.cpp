@@ -4,7 +4,7 @@
 using namespace SSH2::sftp_attr;
 using SSH2::SftpAttrib;
 
-// The words for the values of SftpFileType, and for the bits of SFTP from the lowest up.
+// The words for the values of SftpFileType, and for SFTP's attribute bits from the lowest up.
 static constexpr const char* kTypes[] = {"Internal error", "file",    "directory", "link",
                                          "special",        "unknown", "socket",    "char",
                                          "block",          "fifo"};

@@ -68,9 +68,10 @@ function show(question, resolve) {
   field.setSelectionRange(0, extension > 0 ? extension : field.value.length);
 }
 
-// Returns "confirm", a key of `others`, which has the texts of further buttons, or null if the user
-// cancels. With a `label`, the dialog asks for a text. `act` gets that text and does the work; if
-// it fails, the dialog shows the error and stays open. `signal` withdraws the question.
+// `others` has the texts of further buttons. Returns the key of the one that the user has chosen,
+// "confirm" for the main button, or null if the user cancels or `signal` withdraws the question.
+// With a `label`, the dialog asks for a text. `act` gets that text and does the work of the main
+// button. If it fails, the dialog shows the error and stays open, unless the log-in has ended.
 export function ask(question) {
   lastQuestion = lastQuestion.then(() => new Promise((resolve) => show(question, resolve)));
   return lastQuestion;

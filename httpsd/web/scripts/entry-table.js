@@ -4,7 +4,8 @@ import { byId, copyTemplate, createElement } from "./elements.js";
 import { formatDate, formatSize } from "./format.js";
 import { folderAddress } from "./paths.js";
 
-// The browser lays out only the groups of rows in view, and still finds and reads out every row.
+// The browser lays out only the groups of rows in view. Its search and screen readers still find
+// every row.
 const ROWS_IN_GROUP = 100;
 
 const table = byId("entries");

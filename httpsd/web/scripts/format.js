@@ -16,6 +16,6 @@ export const formatProgress = (done, total) => `${formatSize(done)} of ${formatS
 export const formatNumber = (number) => oneDecimal.format(number);
 export const formatCount = (count, noun) => `${formatNumber(count)} ${noun}${count === 1 ? "" : "s"}`;
 
-// A file can have a time that no calendar has.
+// Returns an empty text if the time is unknown, or outside the range of Date.
 export const formatDate = (milliseconds) =>
   Number.isNaN(new Date(milliseconds).getTime()) ? "" : dates.format(milliseconds);

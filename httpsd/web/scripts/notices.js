@@ -5,7 +5,7 @@ import { byId } from "./elements.js";
 const ANNOUNCEMENT_MILLISECONDS = 4000;
 let timer;
 
-// Shows good news for some seconds.
+// Shows a message for some seconds.
 export function announce(text) {
   byId("announcement").textContent = text;
   clearTimeout(timer);

@@ -1,5 +1,5 @@
-// A path is always held percent-encoded, and without a slash at its end: a name on the server is
-// bytes, and need not be text.
+// Paths are always percent-encoded, because a name on the server is bytes and need not be text.
+// Only ROOT has a slash at its end.
 
 export const ROOT = "/";
 
@@ -32,7 +32,7 @@ export const addNumber = (path, number) =>
   path.replace(/([^/])(\.[^./]*)?$/, `$1${encodeName(` (${number})`)}$2`);
 
 export const folderAddress = (path) => join(path, "");
-// Without the query, the server would answer a browser with this page.
+// Without the query, a browser gets this page for a folder, and for a path that can't be opened.
 export const dataAddress = (path) => `${path}?data`;
 
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });

@@ -33,13 +33,13 @@ export class ServerError extends Error {
     return this.status in LOGIN_ENDINGS;
   }
 
-  // Whether the server can't be reached, perhaps only for a moment. If there is a proxy before it,
-  // that answers with one of these numbers.
+  // Whether the server can't be reached, perhaps only for a moment. A proxy before it then answers
+  // with one of the three numbers.
   get isUnreachable() {
     return [Status.none, 502, 503, 504].includes(this.status);
   }
 
-  // Whether the server refused only this request, so that others may succeed.
+  // Whether an answer has come and the log-in goes on, so that other requests may succeed.
   get isRefusal() {
     return this.status !== Status.none && !this.endsLogin;
   }
@@ -62,8 +62,8 @@ export const connectionLost = () =>
 export const parseXml = (text) => new DOMParser().parseFromString(text, "text/xml");
 export const readValue = (xml, name) => xml.querySelector(name)?.textContent;
 
-// Makes an error of the server's answer. If the log-in has ended, that is this page, and no
-// message.
+// Makes an error of the server's answer. If the log-in has ended, the answer is this page, and not
+// a message.
 export function readRefusal(status, type, body) {
   if (status in PLAIN_WORDS) return new ServerError(status, PLAIN_WORDS[status]);
   const words = body && type?.startsWith("text/xml") && readValue(parseXml(body), "Message");

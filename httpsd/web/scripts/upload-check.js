@@ -59,8 +59,8 @@ async function choose(uploads, signal) {
   return uploads;
 }
 
-// Begins new uploads, or tries failed ones again. Both ask before they replace a file: since the
-// first try, somebody else may have put one there.
+// Begins new uploads, or tries old ones again. Asks before a file is replaced, also at a further
+// try: since the first one, somebody else may have put a file there.
 export async function start(uploads) {
   const signal = loginSignal();
   for (const upload of uploads) upload.replaces = upload.isTaken = false;

@@ -111,7 +111,7 @@ byId("retry-all").addEventListener("click", () => start(inState("failed")));
 byId("cancel-all").addEventListener("click", () => findUnfinished().forEach(cancel));
 byId("close-uploads").addEventListener("click", () => uploads.forEach(dismiss));
 
-// Tells the styles how much the panel covers, so that the focused row is never below it.
+// Tells the styles how much the panel covers, so that the focused row is never hidden behind it.
 new ResizeObserver(() => {
   document.documentElement.style.setProperty("--covered", `${panel.offsetHeight}px`);
 }).observe(panel);

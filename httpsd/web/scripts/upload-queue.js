@@ -1,6 +1,6 @@
 // Sends uploads one after the other. An upload is
 // {base, path, file, replaces, isTaken, state, sent, note}:
-// - `base`: the folder that it was dropped on
+// - `base`: the folder that was open when the user added it
 // - `file`: an empty folder has none
 // - `replaces`: whether it may replace a file that has its name
 // - `isTaken`: whether something is known to have its name, so that it gets another one

@@ -3,8 +3,8 @@
 import { addNumber, lastOf, parentOf, toBytes } from "./paths.js";
 import { Status, connectionLost, createFolder, isFile, readRefusal, request } from "./server.js";
 
-// Doesn't use FormData, which changes quotes and line ends in a name, and can't send a folder's
-// bytes.
+// Doesn't use FormData, which changes quotes and line ends in a name, and can't send the bytes of a
+// folder's name.
 function makeBody({ path, file }) {
   const boundary = crypto.getRandomValues(new Uint32Array(4)).join("-");
   const head = (parameters) =>
