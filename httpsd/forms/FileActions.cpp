@@ -6,12 +6,12 @@
 #include "httpsd/methods/MkcolProcessor.h"
 #include "httpsd/text/UrlText.h"
 
-FileAction::FileAction(const FormRequest& request, const char* name, uint32_t pathMissing,
+FileAction::FileAction(const FormRequest& request, const char* name, uint32_t missingPathMessage,
                        ProcessorPointer method)
     : PostAction(request.sink, name),
       fields_(request.fields),
       method_(std::move(method)),
-      pathMissing_(pathMissing) {}
+      missingPathMessage_(missingPathMessage) {}
 
 void FileAction::End() {
   method_->End();
@@ -19,7 +19,8 @@ void FileAction::End() {
 }
 
 void FileAction::ProcessData(HttpData& data) {
-  if (const std::string* const path = RequireField(fields_, "path", pathMissing_)) Run(*path, data);
+  const std::string* const path = RequireField(fields_, "path", missingPathMessage_);
+  if (path) Run(*path, data);
 }
 
 void FileAction::Run(const std::string& path, HttpData& data) {

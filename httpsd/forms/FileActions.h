@@ -9,7 +9,7 @@ class FileAction : public PostAction {
   void End() override;
 
  protected:
-  FileAction(const FormRequest& request, const char* name, uint32_t pathMissing,
+  FileAction(const FormRequest& request, const char* name, uint32_t missingPathMessage,
              ProcessorPointer method);
 
   virtual void Run(const std::string& path, HttpData& data);
@@ -20,7 +20,7 @@ class FileAction : public PostAction {
  private:
   void ProcessData(HttpData& data) final;
 
-  const uint32_t pathMissing_;
+  const uint32_t missingPathMessage_;
 };
 
 class CreateDirAction final : public FileAction {

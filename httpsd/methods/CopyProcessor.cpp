@@ -24,7 +24,7 @@ void CopyProcessor::CopyFile() {
     GetFiles().CopyFile(VString(path_), VString(destination_), overwrite_, SSH2::SftpAttrib(),
                         done);
   };
-  Finish(WaitFor(copy));
+  ConcludeCopy(WaitFor(copy));
 }
 
 void CopyProcessor::CopyDirectory() {
@@ -44,10 +44,10 @@ void CopyProcessor::CopyDirectory() {
                                              .failed = keepFailure,
                                              .leftOut = logLeftOut});
   if (status && !firstFailure) return sink_.SendError(firstFailure.GetReport(), kFailureTitle);
-  Finish(status);
+  ConcludeCopy(status);
 }
 
-void CopyProcessor::Finish(const Status& status) {
+void CopyProcessor::ConcludeCopy(const Status& status) {
   const bool isBetweenServers = status.GetId() == msg::CallNotImplemented;
   Conclude(isBetweenServers ? Status(msg::CopyBetweenServers) : status, kFailureTitle);
 }

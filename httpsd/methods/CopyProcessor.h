@@ -13,5 +13,5 @@ class CopyProcessor final : public CopyMoveProcessor {
   void ProcessData(HttpData& data) override;
   void CopyFile();
   void CopyDirectory();
-  void Finish(const Status& status);
+  void ConcludeCopy(const Status& status);
 };

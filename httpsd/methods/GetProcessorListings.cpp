@@ -31,7 +31,7 @@ void GetProcessor::BeginListing() {
   if (IsHead()) return AnswerHead(std::move(packet));
 
   directory_.emplace(GetFiles(), std::move(handle_),
-                     GetListedNames(GetFiles(), path_, Parent::Shown));
+                     MakeListedNamesFilter(GetFiles(), path_, Parent::Shown));
   chunk_ = listing_->header(file_calls::ToClient(path_), GetFiles().IsTopDirectory(VString(path_)));
   sink_.SendPacket(std::move(packet));
   SendEntries();

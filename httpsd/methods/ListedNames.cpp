@@ -2,8 +2,8 @@
 
 #include "httpsd/methods/AnonymousFileSystem.h"
 
-DirectoryReader::Filter GetListedNames(const VirtualFileSystem& files, std::string_view path,
-                                       Parent parent) {
+DirectoryReader::Filter MakeListedNamesFilter(const VirtualFileSystem& files, std::string_view path,
+                                              Parent parent) {
   const bool isListOfRoots = path == "/" && files.IsTopDirectory("/");
   return [=](std::string_view name) {
     if (isListOfRoots && name == AnonymousFileSystem::kConfigFolder) return false;

@@ -11,7 +11,7 @@
 PropFindProcessor::Folder::Folder(VirtualFileSystem& files, HandlePointer directory,
                                   const std::string& itsPath)
     : path(itsPath),
-      reader(files, std::move(directory), GetListedNames(files, itsPath, Parent::Hidden)) {}
+      reader(files, std::move(directory), MakeListedNamesFilter(files, itsPath, Parent::Hidden)) {}
 
 void PropFindProcessor::ProcessRequest(const XmlNode* root) {
   request_ = PropFindRequest::Parse(root);

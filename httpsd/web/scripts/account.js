@@ -18,7 +18,7 @@ async function findLogin() {
 
 // Like findLogin, but while the server can't be reached, tries again and calls `tell` each time:
 // the user may still be logged in, and must not be asked for the password.
-export async function awaitLogin(tell = () => {}) {
+export async function findLoginWhenReachable(tell = () => {}) {
   for (;;) {
     try {
       return await findLogin();

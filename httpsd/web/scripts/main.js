@@ -1,6 +1,6 @@
 // Leads from the log-in to the files and back.
 
-import { awaitLogin, logOut } from "./account.js";
+import { findLoginWhenReachable, logOut } from "./account.js";
 import { ask } from "./dialog.js";
 import { byId } from "./elements.js";
 import { download } from "./entry-actions.js";
@@ -72,7 +72,7 @@ serverEvents.addEventListener("login-ended", ({ detail }) => {
 });
 otherTabs.addEventListener("message", async ({ data }) => {
   reportEndedLogin();
-  const login = data === "logged-in" && await awaitLogin();
+  const login = data === "logged-in" && await findLoginWhenReachable();
   if (login) enter(login);
 });
 
@@ -82,7 +82,8 @@ addEventListener("pageshow", ({ persisted }) => {
 });
 
 async function begin() {
-  const login = await awaitLogin(() => announce("The server can’t be reached. Trying again…"));
+  const login = await findLoginWhenReachable(
+    () => announce("The server can’t be reached. Trying again…"));
   if (login) enter(login);
   else leave();
 }

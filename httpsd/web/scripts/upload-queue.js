@@ -6,7 +6,7 @@
 // - `isTaken`: whether something is known to have its name, so that it gets another one
 // - `state`: "waiting", "running", "done", "failed" or "cancelled"
 
-import { awaitLogin } from "./account.js";
+import { findLoginWhenReachable } from "./account.js";
 import { join, toText } from "./paths.js";
 import { serverEvents } from "./server.js";
 import { send } from "./upload-request.js";
@@ -39,7 +39,7 @@ async function run(upload, signal) {
     if (signal.aborted) setState(upload, "cancelled");
     else setState(upload, "failed", error.message);
     // Waits until the server is back: otherwise the other uploads would fail as well.
-    if (error.isUnreachable && !signal.aborted) await awaitLogin();
+    if (error.isUnreachable && !signal.aborted) await findLoginWhenReachable();
   }
 }
 
