@@ -52,10 +52,8 @@ function arrange() {
 
 export const entryAt = (element) => entryOfRow.get(element.closest("tr"));
 
-// Returns whether there is such an entry.
 export function focusEntry(path, action = "open", options = {}) {
   rows.get(path)?.querySelector(`[data-action=${action}]`).focus(options);
-  return rows.has(path);
 }
 
 // Returns the next entry, or the previous one if `entry` is the last.
