@@ -27,8 +27,9 @@ void HttpsClientSession::Start(void* listenContext, ISocket* socket, IInternetAd
   SetConnectionAddresses(client, local);
   if (entry.isTls) tls_ = {entry.certificate, GetEnabledTlsVersions()};
   processor_ = CreateProcessor(entry, socket);
-  // After a restart, this process doesn't know the new daemon's log-ins, and would make browsers
-  // forget them. After a reload, its users may no longer be allowed.
+  // The connection must end soon after the master has ended or reloaded. After a restart, this
+  // process doesn't know the new daemon's log-ins, and would make browsers forget them. After a
+  // reload, the users of this connection may no longer be allowed.
   tokens_.GetMasterWatch().Await([this](bool isReload) {
     if (processor_) processor_->Retire(/*awaitsFirst=*/isReload);
   });

@@ -49,10 +49,10 @@ static bool ServeAlike(const ListenEntry& one, const ListenEntry& other) {
   return a.kind == b.kind && a.httpsAddress == b.httpsAddress && haveSameCertificate;
 }
 
-// A proxy keeps its connections and sends the requests of all users on them. So a reload ends them,
-// and new connections get the new configuration.
 void HttpsServerUnix::OnReloaded() {
   WarnOfKeptSockets(ServeAlike);
+  // This makes the present connections end. A proxy keeps its connections and sends the requests of
+  // all users on them, which would otherwise be served with the old configuration.
   if (tokens_.GetMasterWatch().Begin()) return;
   ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(VGetLastError())));
 }

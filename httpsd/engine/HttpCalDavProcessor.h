@@ -3,7 +3,8 @@
 #include "httpsd/engine/HttpProcessor.h"
 
 // Serves a listen address of the kind CalDav: one fixed discovery document and one fixed page.
-// Other paths get no answer. No program uses this yet, as no configuration has such an address.
+// GET and PROPFIND for other paths get no answer. No program uses this yet, as no setting asks for
+// such an address.
 class HttpCalDavProcessor final : public HttpProcessor {
  public:
   using HttpProcessor::HttpProcessor;

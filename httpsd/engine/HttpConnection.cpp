@@ -12,8 +12,8 @@
 static constexpr uint32_t kDisconnectSeconds = 10;
 static constexpr uint32_t kLingerSeconds = 2;
 static constexpr size_t kDiscardSize = 64 * 1024;
-// Without this limit, the kernel buffers megabytes, and a slow client seems idle while it reads
-// them. They would also cost processor time if the client runs on the same machine.
+// Without this limit, the kernel would buffer megabytes. A slow client would seem idle while it
+// reads them, and one on this machine would get its data more slowly.
 static constexpr int kMostUnsentBytes = 32 * 1024;
 
 HttpConnection::HttpConnection(IHttpConnectionSink& owner, ISocket* socket)
@@ -124,7 +124,8 @@ void HttpConnection::OnShutdown(SocketStatus status) {
   Linger();
 }
 
-// Closing with unread input resets the connection, and the client may lose the last answer.
+// Reads and drops what the client still sends. Closing with unread input would reset the
+// connection, and the client might lose the last answer.
 void HttpConnection::Linger() {
   if (hasInputEnded_) return Close();
   if (std::exchange(isReading_, true)) return;

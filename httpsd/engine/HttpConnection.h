@@ -26,8 +26,8 @@ namespace Interface {
 class HttpConnection : public ISocketSink, public IShutdownSocketSink {};
 }  // namespace Interface
 
-// Reads and writes one connection, with or without TLS. At the end it writes what was sent, then
-// TLS's close alert, and gives the client a moment to close its side.
+// Reads and writes one connection, with or without TLS. At the end it sends the data that is left,
+// then TLS's close alert, and gives the client a moment to close its side.
 class HttpConnection final : public VUnknown<Interface::HttpConnection> {
  public:
   HttpConnection(IHttpConnectionSink& owner, ISocket* socket);

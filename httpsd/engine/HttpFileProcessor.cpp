@@ -74,8 +74,8 @@ std::optional<uint32_t> HttpFileProcessor::GetIdleTimeout() {
 
 // ---- Logging in. ----
 
-// No further request is taken until the returned completion is called. A log-in may wait for a name
-// look-up, for the previous user's throttle, or for a remote root.
+// No further request is taken until the returned completion is called. A log-in may have to wait
+// until the previous user's throttle has sent its data.
 HttpFileProcessor::Done HttpFileProcessor::HoldUntil(Done done) {
   HoldInput();
   return [this, done = std::move(done)](bool result) {
@@ -113,7 +113,7 @@ void HttpFileProcessor::RefuseLogin(Verdict verdict, const VUnicodeString& userN
   if (verdict == Verdict::LoginsDisabled) {
     return SendErrorResponse({MakeMessage(msg::LoginsDisabled), "Login Unavailable"});
   }
-  // A browser opens another connection by itself, so its user can go on trying.
+  // A browser isn't told: it opens another connection by itself, and its user can go on trying.
   if (verdict == Verdict::TooManyRetries && AsksAsProgram()) {
     // The name as the client wrote it: the account's own spelling would tell that it exists.
     return authorization_.RefusePassword(AfterError::Close,
@@ -173,8 +173,7 @@ void HttpFileProcessor::SetUpRoots(Done done) {
 }
 
 // If "/" is the list of the user's roots, ".config" in it is reserved for the browser client's
-// files, and users have no rights there. If "/" is a folder of the user, ".config" is the user's,
-// too.
+// files, and users have no rights there. If "/" is a folder of the user, so is ".config" in it.
 void HttpFileProcessor::ReserveConfigRoot() {
   if (!files_->IsTopDirectory("/")) return;
   VirtualRoot root;

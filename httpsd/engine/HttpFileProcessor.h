@@ -8,7 +8,7 @@
 #include "server/vfs/VirtualFileSystem.h"
 
 // Serves files: gives each request to the processor of its method, and keeps the log-in and the
-// file system of the user who is logged on. Each log-in begins with a new file system.
+// file system of the user who is logged on. No log-in gets the file system of an earlier one.
 class HttpFileProcessor final : public HttpProcessor,
                                 private IRequestProcessorSink,
                                 private IAuthorizationProcessorSink,

@@ -9,8 +9,9 @@
 #include "httpsd/methods/Methods.h"
 #include "server/interfaces/SessionLog.h"
 
-// Request heads, and the bodies of clients that aren't logged in, count as activity only after this
-// many bytes. Otherwise a client that sends a byte now and then would hold its process for ever.
+// The first bytes of a request count as activity. Later ones of its head, and of its body if the
+// client isn't logged in, count only when this many have come. Otherwise a client that sends a byte
+// now and then would hold its process for ever.
 static constexpr size_t kBytesOfProgress = 4096;
 // How much of a body is buffered while the request's handler takes none of it.
 static constexpr size_t kMostBufferedBytes = 2 * kLargestText;
@@ -187,8 +188,8 @@ bool HttpProcessor::IsLastRequest() const {
 }
 
 // If much of a body is still to come, browsers read the answer only when they have sent all of it,
-// or when the connection closes. Many other clients would take the close for a lost connection, and
-// send the request again.
+// or when the connection closes. So it closes for them. From other clients the rest is read: many
+// would take the close for a lost connection, and send the request again.
 bool HttpProcessor::IsRestUnread() const {
   return data_.IsNextRequestInDoubt() || (isBrowser_ && data_.IsMuchMissing());
 }
@@ -258,15 +259,15 @@ void HttpProcessor::LogReport(const IReportMessageParams& message, int32_t topic
   LogForSession(session_.GetClientSession(), topic, message);
 }
 
-// Called once the headers have shown which user sends the request. A line that is no request is
+// Called when the headers have shown which user sends the request. A line that is no request is
 // marked as refused: its text could look like a record of what a user has done.
 void HttpProcessor::LogRequestLine() {
   const std::string line = std::exchange(unloggedLine_, {});
   if (!line.empty()) LogRequest(request_.method.empty() ? msg::RefusedLine : msg::HttpLine, line);
 }
 
-// Until a request is logged in, the session still has the user of an earlier request. Behind a
-// proxy that may be another user.
+// Leaves out the session's user until the request is logged in: it is the user of an earlier
+// request, and behind a proxy that may be another one.
 void HttpProcessor::LogRequest(uint32_t id, std::string_view text) {
   if (IsRequestLoggedOn()) return Log(topic::kHttps, id, text);
   if (!IsLogged(topic::kHttps)) return;

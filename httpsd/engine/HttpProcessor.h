@@ -15,23 +15,25 @@
 //
 // The connection is kept after a request, unless
 // - the client asks to close it, the daemon ends or has a new configuration (Retire), or the rest
-//   of a refused body would have to be read. IsLastRequest asks for these when the head of the
-//   answer is sent, which tells the client;
-// - the answer fails in its middle, or closes the connection itself: after a log-out, and with some
-//   errors (AfterError::Close);
+//   of the body isn't read: a browser still has more than 16 MiB to send, or the server can't tell
+//   where the next request begins. IsLastRequest asks for these when the head of the answer is
+//   sent, which tells the client;
+// - the answer fails in its middle, or closes the connection itself: after a log-out, with a
+//   redirect to HTTPS, and with some errors (AfterError::Close);
 // - the client ends its side, or is idle for too long (HttpsClientSession::GetIdleLimit).
 class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink {
  public:
   HttpProcessor(IHttpProcessorSink& session, ISocket* socket);
   virtual ~HttpProcessor();
 
-  enum class Mode { Serve, Refuse };  // Refuse: 503, whatever the client asks
+  enum class Mode { Serve, Refuse };  // Refuse: the client gets 503 before it asks anything
   struct Tls {
     CertificatePointer certificate;  // without one the connection is closed
     uint32_t flags;
   };
   void Start(Mode mode, const std::optional<Tls>& tls);
-  void Disconnect();  // after a time-out; a request that is under way gets 408
+  // Called at time-outs and at SIGTERM. A request that has no answer yet gets 408.
+  void Disconnect();
   // To be called when the daemon ends or has a new configuration: the connection closes after the
   // request that is under way. With `awaitsFirst`, a client that hasn't sent any request yet may
   // still send one.
@@ -67,11 +69,11 @@ class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink 
  protected:
   // ---- What a derived class adds. ----
   virtual void OnRequestHead() {}
-  // Called again whenever more of the body has come, until the response is complete. Returns false
-  // if the method is unknown.
+  // Called after OnRequestHead, and again whenever more of the body has come, until the response is
+  // complete. Returns false if the method is unknown.
   virtual bool OnRequest(const RequestLine& request, HttpData& data) = 0;
   virtual void OnWriteCompleted() {}
-  virtual void OnResponseComplete() {}  // or the connection has ended in the middle of the response
+  virtual void OnResponseComplete() {}  // also called if the connection ends before that
   virtual void OnRequestFinished() {}   // after OnResponseComplete, when all of the body was read
   virtual void OnConnectionClosed() {}
   virtual bool AnswersTimeout(bool isRequestUnderWay) const = 0;  // whether the client gets a 408

@@ -2,7 +2,7 @@
 
 #include "httpsd/engine/HttpProcessor.h"
 
-// For a listen address without TLS: whatever the client asks, the answer redirects it to the same
+// Serves a listen address without TLS that only redirects: the answer sends the client to the same
 // path on the HTTPS address.
 class HttpRedirectProcessor final : public HttpProcessor {
  public:

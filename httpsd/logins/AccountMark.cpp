@@ -6,7 +6,8 @@
 #include "config/ServerConfig.h"
 #include "config/accounts/UserDatabaseFile.h"
 
-// Empty for accounts from a directory such as LDAP, and if the daemon may not read /etc/shadow.
+// Empty for accounts from a directory such as LDAP, and if the daemon may not read /etc/shadow. The
+// mark then doesn't change with the password.
 static VString ReadPasswordHash(const VString& account) {
   constexpr size_t kLongestLine = 16 * 1024;
   VString line("", StringMode::Secure);

@@ -6,7 +6,8 @@
 
 // ---- Requests. ----
 
-// Only requests that present the connection's log-in count as its activity.
+// Also keeps the connection's log-in from becoming idle until the request ends (BeginRequest). A
+// request with another log-in, or without one, doesn't do that.
 void AuthorizationProcessor::LogOffIfTokenEnded() {
   if (!IsRequestLoggedOn()) return;
   const std::optional<TokenEnd> reason = tokens_.BeginRequest();
@@ -36,7 +37,7 @@ void AuthorizationProcessor::ResetForRequest() {
 
 void AuthorizationProcessor::ValidateAuthorization(Refusal refusal, Done done) {
   if (verdict_) return done(*verdict_);
-  // Forms are authorized only when their body has come, which may be long after the headers.
+  // Forms are authorized only when their body has come. By then the token may have ended.
   LogOffIfTokenEnded();
   Done decide = [this, done = std::move(done)](bool isAuthorized) {
     verdict_ = isAuthorized;
@@ -50,7 +51,7 @@ void AuthorizationProcessor::ValidateAuthorization(Refusal refusal, Done done) {
       return AuthorizeByToken(refusal, std::move(decide));
     case AuthorizationScheme::NoCredentials:
       // The connection stays logged on: a browser leaves the cookie out when it follows a link on
-      // another site, perhaps between two requests of the page.
+      // another site, perhaps between two requests of the browser client.
       RefuseAnonymous(refusal);
       break;
     case AuthorizationScheme::Negotiate:
@@ -98,8 +99,9 @@ void AuthorizationProcessor::Adopt(std::function<void(Adoption)> done) {
   });
 }
 
-// Called only for the browser client's page. A connection that is logged on with another token
-// stays logged on: the page's scripts soon send a request that needs the log-in.
+// Called for files that need no log-in, such as the browser client's page. On a connection that is
+// logged on, the token isn't checked, as it would take the place of the connection's log-in. The
+// page's scripts soon send a request for which it is checked.
 bool AuthorizationProcessor::IsTokenInvalid() {
   if (credentials_.scheme != AuthorizationScheme::Token || isLoggedOn_) return false;
   const bool isRefused = tokens_.ValidateToken(credentials_.token).has_value();
@@ -114,8 +116,8 @@ void AuthorizationProcessor::Login(const std::string& userName, const VString& p
   LogIn(userName, password, /*passwordToken=*/"", std::move(done));
 }
 
-// If `passwordToken` is empty, a new token is made. The client gets it as a cookie, which browsers
-// keep from one connection to the next.
+// If `passwordToken` is empty, the user gets a random token, which is sent as a cookie. Browsers
+// keep that, so their log-ins outlive the connection.
 void AuthorizationProcessor::LogIn(const std::string& userName, const VString& password,
                                    const std::string& passwordToken, Done done) {
   if (isLoggedOn_) LogOff(Leaving::ForAnotherLogin);
@@ -144,7 +146,7 @@ void AuthorizationProcessor::LogOff(Leaving why) {
 
 // ---- Refusals. ----
 
-// WebDAV clients begin without credentials, which is no failed log-in.
+// WebDAV clients begin without credentials, and send them after a 401. So nothing is logged.
 void AuthorizationProcessor::RefuseAnonymous(Refusal refusal) {
   if (!sink_.IsBrowser()) return RefusePassword();
   if (refusal == Refusal::Quiet) return;

@@ -39,19 +39,20 @@ class AuthorizationProcessor {
                          IClientSession& session, TokenManager& tokens)
       : owner_(owner), sink_(sink), session_(session), tokens_(tokens) {}
 
-  // To be called when the headers are complete. Logs the connection off if its token has ended in
-  // any process, and refuses an "Authorization" that can't be read.
+  // To be called when the headers are complete. Refuses an "Authorization" that can't be read. If
+  // the request presents the connection's token, but that has ended, logs the connection off.
   void ParseAuthorization(const HttpHeaders& headers);
   void ResetForRequest();
 
   // With Quiet, the caller answers if a browser has no credentials, or if the token is refused.
   enum class Refusal { Answered, Quiet };
   void ValidateAuthorization(Refusal refusal, Done done);
-  bool IsTokenInvalid();  // whether the request has a cookie with an invalid token
+  // Whether the request's cookie has an invalid token. False while the connection is logged on.
+  bool IsTokenInvalid();
 
   bool IsLoggedOn() const { return isLoggedOn_; }
   bool IsRequestLoggedOn() const;  // whether the request presents the connection's token
-  void Login(const std::string& userName, const VString& password, Done done);
+  void Login(const std::string& userName, const VString& password, Done done);  // from the form
   void Logout();  // ends the token that the request presents
   using Leaving = TokenManager::Leaving;
   void LogOff(Leaving why = Leaving::LoggedOff);  // of this connection alone

@@ -11,7 +11,7 @@ bool AcceptAddress(SharedLogin& login, std::string_view address) {
       CreateInternetAddressFromText(std::string(address).c_str(), /*port=*/0);
   if (!client) return false;
   for (const char* const text : {login.clientAddress, login.otherAddress}) {
-    if (!*text) continue;  // no text is read as the address 0.0.0.0
+    if (!*text) continue;  // an empty text would be read as the address 0.0.0.0
     const AddressPointer known = CreateInternetAddressFromText(text, /*port=*/0);
     if (!known || known->GetFamily() != client->GetFamily()) continue;
     return client->IsInNetwork(known.Get(), client->GetFamily() == AF_INET6 ? 64 : 32);

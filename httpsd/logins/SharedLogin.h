@@ -13,7 +13,7 @@ enum class TokenEnd : uint32_t {
   Logout = 2,
   Idle = 3,
   HardExpiry = 4,
-  Killed = 5,
+  Killed = 5,  // by the administrator; no program does that yet
   NewAddress = 6,
 };
 
@@ -41,7 +41,7 @@ struct SharedLogin {
   // True for a browser, which comes back with its cookie, and for a log-in by password after
   // Leaving::ForAnotherLogin. Any other log-in ends with its last connection.
   bool outlivesConnections = false;
-  time_t passwordExpiry = 0;  // 0 unless the token was made from a password
+  time_t passwordExpiry = 0;  // see Leaving; 0 unless the token was made from a password
   uint32_t idleSeconds = 0;   // 0: no limit
   time_t lastActivity = 0;
   time_t hardExpiry = 0;

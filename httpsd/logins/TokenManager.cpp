@@ -22,8 +22,8 @@
 #include "server/actions/TriggerFileTransferredList.h"
 #include "server/users/VUserUnix.h"
 
-// How long a log-in by password can wait for another connection. Nothing tells the daemon of a new
-// password in a directory, such as LDAP.
+// How old a log-in by password may be when another connection takes it over. If it is older, the
+// password is checked again: nothing tells the daemon of a new one in a directory such as LDAP.
 static constexpr time_t kPasswordSeconds = 60 * 60;
 
 static bool FillRandomly(std::span<uint8_t> bytes) {

@@ -6,8 +6,9 @@
 #include "server/interfaces/IClientSession.h"
 
 // Issues and ends web tokens. Each process has its copy of this object, and all share the table. A
-// session process holds the token of its connection here; the master ends the tokens that no
-// process uses any more. The process that ends a token logs that and fires the Logout triggers.
+// session process holds the token of its connection here. The master ends tokens that have expired,
+// and those of processes that were killed. The process that ends a token logs that and fires the
+// Logout triggers.
 class TokenManager {
  public:
   bool Create(IReportMessageParams& error);  // called by the master, before its first fork
@@ -20,9 +21,9 @@ class TokenManager {
   // Issues a token to the user who has logged in: `passwordToken`, or a random one if that is
   // empty. Returns 0 or the message of the failure.
   uint32_t IssueToken(bool outlivesConnections, const std::string& passwordToken);
-  // Returns why the token is refused, if it is.
+  // Joins the token's log-in. Returns why the token is refused, if it is.
   std::optional<TokenEnd> ValidateToken(const std::string& token);
-  // Takes over a log-in with the same password that no connection uses. Returns false without one.
+  // Takes over a log-in by the same password, if there is one that no connection uses.
   bool TakeToken(const std::string& passwordToken);
 
   // ---- The token that the process holds. ----
@@ -35,11 +36,10 @@ class TokenManager {
 
   void EndToken(std::string_view token, TokenEnd reason);  // also one of other processes
 
-  // Makes a token of the user's name, the password and the client's address. It is always the same,
-  // until the master ends.
+  // Makes a token of the user's name, the password and the client's address. The same three give
+  // the same token until the master ends.
   std::string GetPasswordToken(const std::string& userName, const VString& password) const;
 
-  // By this, sessions notice the end of their master. The next master has another token table.
   MasterWatch& GetMasterWatch() { return master_; }
 
   // ---- In the master. ----

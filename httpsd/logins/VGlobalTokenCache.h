@@ -51,9 +51,9 @@ class VGlobalTokenCache {
   std::optional<TokenEnd> BeginRequest(const Hold& hold, EndedList& ended);
   void EndRequest(const Hold& hold, std::optional<mode_t> umask = {});
   // Called by the process itself, and by the master when the process has ended. ForAnotherLogin
-  // means that a proxy has sent another user's request on the connection. After that, a log-in by
-  // password stays valid without a connection, at most until its passwordExpiry. It ends earlier if
-  // it is idle, or if a connection that uses it logs off.
+  // means that the connection changes to another log-in, as when a proxy sends another user's
+  // request. After that, a log-in by password stays valid without a connection, at most until its
+  // passwordExpiry. It ends earlier if it is idle, or if a connection that uses it logs off.
   enum class Leaving { Closed, LoggedOff, ForAnotherLogin };
   void RemoveConnection(pid_t process, EndedList& ended, Leaving why = Leaving::Closed);
 

@@ -5,8 +5,8 @@
 #include "httpsd/message/HttpPacket.h"
 #include "httpsd/message/IReportingSink.h"
 
-// The answer to a request that failed: a title and a message in XML, or for a browser the browser
-// client's page, which shows the log-in form.
+// The answer to a request that failed: a title and a message in XML. After AttachIndexPage, it has
+// the browser client's page instead, which shows the log-in form or asks for the reason.
 class ErrorResponse {
  public:
   // Without `status`, the answer has the one that LookupStatus gives for the message.

@@ -48,7 +48,7 @@ class HttpData {
   // end.
   bool IsNextRequestInDoubt() const { return IsContinueAwaited() || state_ == State::Malformed; }
 
-  bool IsMuchMissing() const;  // more than 16 MiB: too much to read and discard
+  bool IsMuchMissing() const;  // more than 16 MiB of a body whose length is known
   bool DiscardBody();  // drops what is there of the body; returns whether all of it had come
   void Reset();
 

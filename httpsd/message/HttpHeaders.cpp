@@ -145,11 +145,12 @@ bool HttpHeaders::IsBrowser() const {
 bool HttpHeaders::AsksAsProgram(std::string_view query) const {
   if (!IsBrowser()) return true;
   if (query == "data") return false;  // only the browser client asks for it
-  // Thunderbird marks its requests for calendars so, and pages hardly send any like them.
+  // Thunderbird sends these two values when it asks for calendars, and pages hardly ever do.
   if (Find("Sec-Fetch-Mode")) {
     return Has("Sec-Fetch-Mode", "no-cors") && Has("Sec-Fetch-Dest", "empty");
   }
-  return !Find("Upgrade-Insecure-Requests") && !Find("Origin");  // what browsers send without TLS
+  // Without TLS, browsers send one of these instead.
+  return !Find("Upgrade-Insecure-Requests") && !Find("Origin");
 }
 
 // Comparing "Host" with "Origin" wouldn't do: a proxy may have changed "Host".

@@ -14,14 +14,14 @@ inline constexpr size_t kLargestText = 1024 * 1024;  // XML, a form, a part's he
 // server, and so let through a request that is hidden in it.
 bool HasStrayControl(std::string_view line);
 
-// One element of "Range": first to last, or the last `first` bytes.
+// One element of "Range": from `first` to `last`, or with `suffix` the last `first` bytes.
 struct HttpByteRange {
   uint64_t first, last;
   bool suffix;
 };
 
-// One block of header fields. Names match in any case. Values are the bytes that came; those of
-// repeated and folded lines are joined.
+// One block of header fields. The case of names doesn't matter. Values are the bytes that came;
+// those of repeated and folded lines are joined.
 class HttpHeaders {
  public:
   enum class Kind { Request, Trailer, Part };  // Part: of a multipart body
@@ -47,7 +47,8 @@ class HttpHeaders {
   // clients get a plain listing at once.
   bool IsBrowser() const;
   // Whether the client is asked for the password by "Basic", and not by the page. That is so for
-  // all other clients, and for some file managers and calendars that call themselves browsers.
+  // clients that aren't browsers, among them some file managers and calendars that call themselves
+  // browsers.
   bool AsksAsProgram(std::string_view query) const;
   // Whether a page of another site made the browser send the request. Such a page may link to this
   // server, but not send forms to it.

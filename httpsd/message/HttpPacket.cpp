@@ -8,8 +8,7 @@
 #include "httpsd/text/HttpDate.h"
 
 std::string BuildSetCookieValue(std::string_view name, std::string_view value, bool secure) {
-  // Browsers accept cookies with this prefix only if they are marked as secure, and only from a
-  // server where that is true.
+  // Browsers accept cookies with this prefix only if they are marked as secure.
   secure |= name.starts_with("__Host-");
   return std::string(name).append("=").append(value).append("; Path=/; SameSite=strict; HttpOnly") +
          (secure ? "; Secure" : "");

@@ -50,7 +50,8 @@ class IReportingSink : public IErrorResponseSink {
   virtual int GetDebugLevel() const = 0;
   virtual bool IsLogged(int32_t) const { return true; }  // whether any log takes the topic
   virtual void LogReport(const IReportMessageParams& message, int32_t topic) = 0;
-  // Answers the request and ends it. Does nothing if the request has got its answer already.
+  // Answers the request and ends it. If the answer has begun already, only closes the connection;
+  // if it is complete, does nothing.
   virtual void SendErrorResponse(const ErrorResponse& response) = 0;
 
   // Logs a message whose first insert is the session's number.

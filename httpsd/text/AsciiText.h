@@ -32,11 +32,11 @@ struct Halves {
 };
 Halves Cut(std::string_view text, char separator);
 
-// Accepts only digits with white space around them. A proxy before this server may read a number
-// with a sign or "0x" as another one.
+// Accepts nothing but digits, and white space around them. A proxy before this server may read a
+// number with a sign or "0x" as another one.
 std::optional<uint64_t> ToNumber(std::string_view text, int base = 10);
 
-// For messages. A byte that isn't UTF-8 becomes the character of its value, as in Latin-1.
+// Decodes UTF-8. Any other byte becomes the character of its value, as in Latin-1.
 std::wstring ToText(std::string_view bytes);
 std::string ToUtf8(std::wstring_view text);
 

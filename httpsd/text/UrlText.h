@@ -4,9 +4,9 @@
 #include <string>
 #include <string_view>
 
-// "+" stays as it is, and so does a "%" with fewer than two characters after it. Otherwise "%%"
-// becomes "%", and a "%" without two hexadecimal digits a byte from 0xF0 up. The result may hold
-// NUL.
+// Decodes «%20» and the like, and "%%" to "%". A "+" stays as it is. If the two characters after a
+// "%" aren't hexadecimal digits, the three become one byte from 0xF0 up. If there are fewer than
+// two, the "%" stays. The result may hold NUL.
 std::string PercentDecode(std::string_view text);
 bool HasWholeEscapes(std::string_view text);  // each "%" has two hexadecimal digits
 // Encodes all characters but letters, digits and `kept`.
@@ -18,7 +18,8 @@ struct RequestTarget {
   std::string path, query;
   bool endsAtHash = false;  // whether the path ended at a "#", which may belong to a file's name
 };
-// Returns nothing if the path has a "%" without two hexadecimal digits: it would name another file.
+// Returns nothing if the path has a "%" without two hexadecimal digits: decoded, it would name
+// another file.
 std::optional<RequestTarget> SplitRequestTarget(std::string_view target);
 
 // Joins the two with one "/" between them.

@@ -11,7 +11,7 @@ bool IsAllowedInXml(wchar_t ch) {
          static_cast<uint32_t>(ch) <= kLastCodePoint;
 }
 
-// Replaces the characters of `special`, which are the first ones of "&<>\"'", by their entities.
+// Replaces the characters of `special` by entities. They must have the order of kEntities.
 static std::string Escape(std::string_view text, std::wstring_view special) {
   static constexpr const char* kEntities[] = {"&amp;", "&lt;", "&gt;", "&quot;", "&apos;"};
   const auto isPlain = [](unsigned char ch) {
@@ -21,7 +21,8 @@ static std::string Escape(std::string_view text, std::wstring_view special) {
 
   std::string escaped;
   escaped.reserve(text.size());
-  const VUnicodeString characters = VFileNameFromPeer(text);  // names come here with their bytes
+  // Names of files can have other bytes than UTF-8.
+  const VUnicodeString characters = VFileNameFromPeer(text);
   for (wchar_t ch : std::wstring_view(characters)) {
     if (!IsAllowedInXml(ch)) ch = L'\uFFFD';
     if (const size_t which = special.find(ch); which != special.npos) {
