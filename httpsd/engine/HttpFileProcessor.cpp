@@ -116,10 +116,10 @@ void HttpFileProcessor::RefuseLogin(Verdict verdict, const VUnicodeString& userN
   // A browser isn't told: it opens another connection by itself, and its user can go on trying.
   if (verdict == Verdict::TooManyRetries && AsksAsProgram()) {
     // The name as the client wrote it: the account's own spelling would tell that it exists.
-    return authorization_.RefusePassword(AfterError::Close,
+    return authorization_.AskForPassword(AfterError::Close,
                                          MakeMessage(msg::TooManyRetries, CutForLog(userName)));
   }
-  authorization_.RefusePassword(verdict == Verdict::Refused ? AfterError::KeepOpen
+  authorization_.AskForPassword(verdict == Verdict::Refused ? AfterError::KeepOpen
                                                             : AfterError::Close);
 }
 

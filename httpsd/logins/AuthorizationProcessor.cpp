@@ -26,7 +26,7 @@ void AuthorizationProcessor::ParseAuthorization(const HttpHeaders& headers) {
   if (credentials_.error == 0) return;
   verdict_ = false;
   sink_.Log(topic::kAuthentication, credentials_.error, credentials_.errorText);
-  RefusePassword();
+  AskForPassword();
 }
 
 void AuthorizationProcessor::ResetForRequest() {
@@ -69,7 +69,7 @@ void AuthorizationProcessor::AuthorizeByPassword(Done done) {
   if (IsRequestLoggedOn()) return done(true);
   if (isLoggedOn_) LogOff(Leaving::ForAnotherLogin);
   const auto logIn = [this, done] {
-    LogIn(credentials_.userName, credentials_.password, credentials_.token, done);
+    LogInAndIssueToken(credentials_.userName, credentials_.password, credentials_.token, done);
   };
   if (!tokens_.TakeToken(credentials_.token)) return logIn();
   Adopt([logIn, done](Adoption adoption) {
@@ -113,13 +113,14 @@ bool AuthorizationProcessor::IsTokenInvalid() {
 
 void AuthorizationProcessor::Login(const std::string& userName, const VString& password,
                                    Done done) {
-  LogIn(userName, password, /*passwordToken=*/"", std::move(done));
+  LogInAndIssueToken(userName, password, /*passwordToken=*/"", std::move(done));
 }
 
 // If `passwordToken` is empty, the user gets a random token, which is sent as a cookie. Browsers
 // keep that, so their log-ins outlive the connection.
-void AuthorizationProcessor::LogIn(const std::string& userName, const VString& password,
-                                   const std::string& passwordToken, Done done) {
+void AuthorizationProcessor::LogInAndIssueToken(const std::string& userName,
+                                                const VString& password,
+                                                const std::string& passwordToken, Done done) {
   if (isLoggedOn_) LogOff(Leaving::ForAnotherLogin);
   const auto begin = [this, passwordToken, done = std::move(done)](bool isLoggedIn) {
     const bool outlivesConnections = passwordToken.empty() && sink_.IsBrowser();
@@ -148,7 +149,7 @@ void AuthorizationProcessor::LogOff(Leaving why) {
 
 // WebDAV clients begin without credentials, and send them after a 401. So nothing is logged.
 void AuthorizationProcessor::RefuseAnonymous(Refusal refusal) {
-  if (!sink_.IsBrowser()) return RefusePassword();
+  if (!sink_.IsBrowser()) return AskForPassword();
   if (refusal == Refusal::Quiet) return;
   sink_.SendErrorResponse(ErrorResponse::AuthFailure(sink_, http_status::kUnauthorized,
                                                      MakeMessage(msg::RequestUnauthorized)));
@@ -166,7 +167,7 @@ void AuthorizationProcessor::RefuseToken(Refusal refusal, uint32_t cause, TokenE
   sink_.SendErrorResponse(response);
 }
 
-void AuthorizationProcessor::RefusePassword(AfterError after, const IReportMessageParams& message) {
+void AuthorizationProcessor::AskForPassword(AfterError after, const IReportMessageParams& message) {
   sink_.SendErrorResponse(ErrorResponse::AuthFailure(sink_, http_status::kUnauthorized, message,
                                                      after, ErrorResponse::Page::Never));
 }

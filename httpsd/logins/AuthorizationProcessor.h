@@ -57,7 +57,7 @@ class AuthorizationProcessor {
   using Leaving = TokenManager::Leaving;
   void LogOff(Leaving why = Leaving::LoggedOff);  // of this connection alone
   // Answers 401 without the log-in page: a browser that sends a password shows that page already.
-  void RefusePassword(AfterError after = AfterError::KeepOpen,
+  void AskForPassword(AfterError after = AfterError::KeepOpen,
                       const IReportMessageParams& message = MakeMessage(msg::WebPasswordIncorrect));
 
  private:
@@ -65,8 +65,8 @@ class AuthorizationProcessor {
 
   void LogOffIfTokenEnded();
   void AuthorizeByPassword(Done done);
-  void LogIn(const std::string& userName, const VString& password, const std::string& passwordToken,
-             Done done);
+  void LogInAndIssueToken(const std::string& userName, const VString& password,
+                          const std::string& passwordToken, Done done);
   void AuthorizeByToken(Refusal refusal, Done done);
   void Adopt(std::function<void(Adoption)> done);  // the log-in that `tokens_` has joined
   void RefuseAnonymous(Refusal refusal);

@@ -8,9 +8,9 @@
 
 namespace {
 
-class End final : public VUnknown<ISelectable> {
+class PipeWatcher final : public VUnknown<ISelectable> {
  public:
-  explicit End(std::function<void(bool isReload)> onEnd) : onEnd_(std::move(onEnd)) {}
+  explicit PipeWatcher(std::function<void(bool isReload)> onEvent) : onEvent_(std::move(onEvent)) {}
 
  private:
   void OnCanRead(int fd) override {
@@ -18,11 +18,11 @@ class End final : public VUnknown<ISelectable> {
     int unread = 0;
     ioctl(fd, FIONREAD, &unread);
     close(fd);
-    onEnd_(/*isReload=*/unread != 0);
+    onEvent_(/*isReload=*/unread != 0);
   }
   void OnCanWrite(int) override {}
 
-  const std::function<void(bool)> onEnd_;
+  const std::function<void(bool)> onEvent_;
 };
 
 }  // namespace
@@ -42,10 +42,10 @@ bool MasterWatch::Begin() {
   return true;
 }
 
-void MasterWatch::Await(std::function<void(bool isReload)> onEnd) {
+void MasterWatch::Await(std::function<void(bool isReload)> onEvent) {
   if (getpid() == master_) return;  // for debugging, the master can serve a connection itself
   close(writingEnd_);
-  const auto end = MakeObject<End>(std::move(onEnd));
-  if (!GetSelector()->Register(readingEnd_, end.Get())) return;
+  const auto watcher = MakeObject<PipeWatcher>(std::move(onEvent));
+  if (!GetSelector()->Register(readingEnd_, watcher.Get())) return;
   GetSelector()->SetWriteInterest(readingEnd_, false);
 }

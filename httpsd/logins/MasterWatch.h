@@ -12,8 +12,8 @@ class MasterWatch {
   // and the last error has the cause.
   bool Begin();
   // Each connection's process calls this as soon as it begins. Until then it holds the pipe open,
-  // and the other processes can't notice the master's end. `onEnd` is called from the event loop.
-  void Await(std::function<void(bool isReload)> onEnd);
+  // and the other processes can't notice the master's end. `onEvent` is called from the event loop.
+  void Await(std::function<void(bool isReload)> onEvent);
 
  private:
   pid_t master_ = 0;

@@ -28,7 +28,7 @@ class TreeReader {
     }
 
     XmlNode node;
-    if (parsed.type() == rapidxml::node_element) Name(node, {parsed.name(), parsed.name_size()});
+    if (parsed.type() == rapidxml::node_element) SetName(node, {parsed.name(), parsed.name_size()});
     node.text = {parsed.value(), parsed.value_size()};
     for (auto* child = parsed.first_node(); child; child = child->next_sibling()) {
       node.children.push_back(Read(*child));
@@ -41,7 +41,7 @@ class TreeReader {
   bool HadAllPrefixesDeclared() const { return !lacksNamespace_; }
 
  private:
-  void Name(XmlNode& node, std::string_view name) {
+  void SetName(XmlNode& node, std::string_view name) {
     const auto [first, second] = Str::Cut(name, ':');
     node.prefix = second ? first : "";
     node.localName = second.value_or(name);
