@@ -55,7 +55,6 @@ void HttpsClientSession::StartProtocol() {
 }
 
 void HttpsClientSession::RefuseConnection(const VReportMessageParams& message) {
-  if (hasEnded_) return;
   Log(topic::kConnection, message);
   StartProcessor(HttpProcessor::Mode::Refuse);
 }
@@ -154,7 +153,6 @@ void HttpsClientSession::OnConnectionEnded(const VReportMessageParams& reason) {
 }
 
 void HttpsClientSession::EndSession() {
-  hasEnded_ = true;
   StopTimers();
   CloseSocket();
   GetServer()->RequestExit(0);

@@ -52,5 +52,4 @@ class HttpsClientSession final : public CommonClientSession, private IHttpProces
   TokenManager& tokens_;
   std::optional<HttpProcessor::Tls> tls_;
   std::unique_ptr<HttpProcessor> processor_;  // from Start to Shutdown
-  bool hasEnded_ = false;
 };

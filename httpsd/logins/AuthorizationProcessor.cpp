@@ -134,9 +134,8 @@ void AuthorizationProcessor::LogInAndIssueToken(const std::string& userName,
 }
 
 void AuthorizationProcessor::Logout() {
-  const bool isOwn = IsRequestLoggedOn();
-  tokens_.EndToken(isOwn ? tokens_.GetToken() : credentials_.token, TokenEnd::Logout);
-  if (isOwn) LogOff();
+  tokens_.EndToken(credentials_.token, TokenEnd::Logout);
+  if (IsRequestLoggedOn()) LogOff();
 }
 
 void AuthorizationProcessor::LogOff(Leaving why) {
