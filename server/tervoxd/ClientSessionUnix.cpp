@@ -151,7 +151,8 @@ void ClientSessionUnix::StartRekeyTimer() {
                   });
 }
 
-// If the first key exchange used GSSAPI, each later one needs a ticket that hasn't expired.
+// If the last key exchange used GSSAPI, the next one will, too, and then needs a ticket that hasn't
+// expired.
 bool ClientSessionUnix::CanPeerRekey() const {
   SSH2::IPacketPump& pump = transport_->GetPacketPump();
   const GssapiContextPointer context = SSH2::GetKexGssapiContext(pump);

@@ -70,7 +70,7 @@ class ClientSessionUnix final : public CommonClientSession,
   void OnUnsupportedChannel(const char* type) override;
 
   void StartTransport();
-  SSH2::ConnectionService* GetConnectionService() const;  // null until the user is logged in
+  SSH2::ConnectionService* GetConnectionService() const;  // null unless the user is logged in
   void TellAddressesToPrograms();
   VLogEvent MakeTransportEvent(const VUnicodeString& text, uint32_t flags) const;
   void LogClose(const IReportMessageParams& error, SSH2::CloseInitiator initiator) const;

@@ -14,8 +14,8 @@
 
 using SSH2::FingerprintType;
 
-// Logs a changed key as a warning. `last` is the fingerprint that the file had when it was last
-// loaded, and is updated.
+// Logs the key's fingerprints, or a warning if they differ from `last`. `last` is empty in a new
+// configuration. It is updated for the case that the same configuration is applied again.
 static void TellFingerprints(const VUnicodeString& path, VUnicodeString& last) {
   const VUnicodeString md5(SSH2::GetKeyFileFingerprint(path.c_str(), FingerprintType::MD5));
   const VUnicodeString sha1(SSH2::GetKeyFileFingerprint(path.c_str(), FingerprintType::SHA1));
@@ -65,7 +65,8 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
     }
   }
 
-  // If a key is about to be generated, the caller loads and reports again afterwards.
+  // If the key is missing, PrepareDaemon generates it and calls this function again, which then
+  // reports.
   const bool isKeyToBeMade = mayGenerate && SSH2::GetHostKeys().empty();
   if (!isKeyToBeMade) ReportHostKeys(config, unusableFiles);
 }

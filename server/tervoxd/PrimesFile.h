@@ -9,15 +9,16 @@ class PrimesFile {
  public:
   explicit PrimesFile(const VUnicodeString& own) : own_(own), path_(own) {}
 
-  // Called while the daemon starts. A missing file is a warning if `kexMethods` need one.
+  // Called while the daemon starts. A missing file is a warning if `kexMethods` lists the exchange
+  // with SHA-1, else a debug message.
   void Load(const VString& kexMethods);
-  void Refresh();  // loads the file again if it has changed
+  void Refresh();  // follows changes of the file
 
  private:
-  VFileTime Find();  // sets path_; returns when the file was last written, or 0 without one
+  VFileTime Find();  // returns when the file was last written, or 0 without one
   void Read();
 
   const VUnicodeString own_;
-  VUnicodeString path_;  // of the file that was found
-  VFileTime time_ = 0;   // when the loaded file was last written; 0 without a file
+  VUnicodeString path_;  // of the file that Find has found
+  VFileTime time_ = 0;   // when that file was last written; 0 without a file
 };

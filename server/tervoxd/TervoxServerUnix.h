@@ -21,7 +21,8 @@ class TervoxServerUnix final : public VServerUnix {
   uint32_t TestDaemonSettings(KovelConfig& config, bool isForReload) override;
   std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) override;
   void ReportStarted() override;
-  void OnReloaded() override {  // the entries consist of their addresses only
+  void OnReloaded() override {
+    // An entry has no settings besides its address, so two entries of one address are alike.
     WarnOfKeptSockets([](const ListenEntry&, const ListenEntry&) { return true; });
   }
   VUnknownPointer<CommonClientSession> CreateClientSession() override;
