@@ -17,8 +17,9 @@
 using SSH2::DisconnectReason;
 using SSH2::SSHPacket;
 
-// Refused questions about keys, and methods that the client gives up, don't count as failures, but
-// cost work and lines in the log. No honest client sends as many.
+// Refused questions about keys don't count as failed log-ins, nor do methods that the client gives
+// up before it answers. But they cost work and lines in the log, so a client that sends more
+// requests than any honest one is disconnected.
 static constexpr uint32_t kMostRequests = 50;
 
 AuthenticationService::AuthenticationService(SSH2::IPacketPump& pump)
@@ -55,7 +56,7 @@ void AuthenticationService::SendBanner(const VUnicodeString& text) {
 
 bool AuthenticationService::OnPacket(SSHPacket& packet) try {
   return failures_.AreRetriesUsedUp() || Dispatch(packet);
-} catch (...) {  // a message that causes an exception must not log the client in
+} catch (...) {  // after an exception, the method must not go on and succeed
   CancelAndCountGuess();
   pump_.OnInvalidPacket(packet);
   return true;

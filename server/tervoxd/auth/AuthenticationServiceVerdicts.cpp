@@ -36,7 +36,7 @@ void AuthenticationService::AuthenticationSucceeded(Authenticator& method) {
   const VString name = method.GetMethodName();
   const UserPointer user = session_->GetUser();
   const bool isConfigured = session_->ApplyUserSubconfiguration();
-  // The user's sub-configuration may allow other methods, and is in force only now.
+  // The user's sub-configuration may have come into force only now, and may allow other methods.
   const bool isMethodAllowed =
       isConfigured && IsMethodAllowed(name, *session_->GetConfig()) && method.IsAllowedFor(*user);
   CancelMethod();
@@ -63,7 +63,8 @@ void AuthenticationService::LogIn(const VString& method, IUser& user) {
       return RefuseAfterSuccess(method, user);
     case AccountOutcome::PamFailure: {
       // A text from PAM, such as that the password has expired, tells the client that the password
-      // was right. Without a text, the answer must be the same as to a wrong password.
+      // was right. Without a text, the client must not learn that, so this counts as a wrong
+      // password.
       const bool isGuess = TakesPassword(method) && user.GetPamMessage().IsEmpty();
       SendPamMessage(user);
       return RefuseAfterSuccess(method, user, /*countFailure=*/isGuess);
@@ -101,7 +102,8 @@ bool AuthenticationService::IsKeyAwaited() const {
 
 bool AuthenticationService::IsStillRequired(const VString& method) const {
   if (method == "password" && IsPasswordAwaited(*session_->GetUser())) return true;
-  // By keyboard-interactive the user can change a password that has expired.
+  // If the required password has failed, it may have expired. By keyboard-interactive the user can
+  // change it.
   const bool changesPassword = method == "keyboard-interactive" && hasPasswordFailed_;
   if (changesPassword && IsStillRequired("password")) return true;
   const auto config = session_->GetConfig();
@@ -138,7 +140,7 @@ void AuthenticationService::LeaveNothingToTry() {
 
 namespace {
 
-// Starts the compression that is delayed until the log-in, behind SSH_MSG_USERAUTH_SUCCESS.
+// Starts the compression that is delayed until SSH_MSG_USERAUTH_SUCCESS has been sent.
 class CompressionStarter final : public VUnknown<SSH2::IPacketSender> {
  public:
   explicit CompressionStarter(SSH2::IPacketPump& pump) : pump_(pump) {}
@@ -150,8 +152,8 @@ class CompressionStarter final : public VUnknown<SSH2::IPacketSender> {
 
 }  // namespace
 
-// PAM's text about the account, such as that the password is about to expire. It is sent as a
-// banner, as sessions without a shell have no other place for it.
+// Sends PAM's text about the account, such as that the password is about to expire. It goes out as
+// a banner, because sessions without a shell have no other place for it.
 void AuthenticationService::SendPamMessage(const IUser& user) {
   if (const VUnicodeString about(user.GetPamMessage()); !about.IsEmpty()) SendBanner(about + L"\n");
 }

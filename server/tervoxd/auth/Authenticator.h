@@ -18,7 +18,7 @@ class Authenticator : public VUnknown<IUnknown> {
   // Afterwards the method uses neither the service nor the user, the PAM session or the connection.
   virtual void Cancel() {}
   // Whether the client has sent a secret that is being checked. If the client then abandons the
-  // request, that counts as a failure, as it may have learned the result from the time.
+  // request, that counts as a failure: the time that the check took may have told it the result.
   virtual bool HasTakenGuess() const { return false; }
   // Asked after the method has succeeded, once the user's sub-configuration is in force.
   virtual bool IsAllowedFor(IUser&) const { return true; }

@@ -13,8 +13,8 @@ struct RegisteredMethod {
   AuthenticatorFactory create;
 };
 
-// Called while the daemon starts. Clients see the methods in this order. A second factory for a
-// name replaces the first.
+// Called while the daemon starts. Clients see the methods in the order of these calls. A second
+// factory for a name replaces the first.
 void RegisterAuthenticatorFactory(const char* method, AuthenticatorFactory factory);
 const std::vector<RegisteredMethod>& GetRegisteredMethods();
 

@@ -185,7 +185,7 @@ bool PamAuthenticator::ReadAnswers(SSHPacket& message, uint32_t questions) {
   }
   hasTakenGuess_ |= count > 0;
   if (!areExact) {
-    Fail();  // as a wrong answer would
+    Fail();  // counts as a wrong answer
     return true;
   }
   const std::lock_guard lock(mutex_);

@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-// PAM and the user database read a secret up to its first NUL, so a secret with NUL and more text
-// behind it would be accepted.
+// PAM reads a secret only up to its first NUL, so it would also accept the right one with a NUL and
+// any text behind it.
 static bool IsWhole(const VString& secret) {
   return strlen(secret.c_str()) == secret.length();
 }

@@ -119,8 +119,8 @@ void GssapiAuthenticator::OnToken(SSHPacket& packet) {
   VGssapiUserContext::Token answer;
   SSH2::IPacketPump& pump = service_.GetPacketPump();
   if (context_->AcceptContext(token, answer)) return SSH2::SendGssapiToken(pump, answer);
-  // The token is sent as an error token. If a client fails at a plain token, it begins its next
-  // method, and takes the FAILURE that follows for the answer to that.
+  // The answer is sent as an error token. After a plain token that it can't use, a client would
+  // begin its next method at once, and would take the FAILURE below for the answer to that method.
   SSH2::SendGssapiToken(pump, answer, SSH2::SSH_MSG_USERAUTH_GSSAPI_ERRTOK);
   Fail(context_->GetLastError());
 }

@@ -53,6 +53,7 @@ std::shared_ptr<Context> CreateContext(Error& error) {
 
 VString GetErrorText(Error error) {
   if (functions.error_message) return functions.error_message(error);
+  // The text names another function: the one that is missing is error_message.
   VString text;
   text.FormatMessage(
       "An error occured, but krb5_get_err_text cannot be found to display the text.  Err # %1!d!",

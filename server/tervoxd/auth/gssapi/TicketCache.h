@@ -17,7 +17,7 @@ class TicketCache final : public VUnknown<IUnknown> {
   VString GetName() const { return VString("FILE:" + path_); }  // the value of KRB5CCNAME
 
  private:
-  // Runs a step in the owner's identity. Logs a failure that the step returns, as the daemon.
+  // Runs a step in the owner's identity. If the step returns a failure, the daemon logs it.
   bool RunAsOwner(const std::function<VReportMessageParams()>& step);
   VReportMessageParams CreateFile();
   VReportMessageParams Fill(krb5::Principal* principal, gss::Credential* credential);
