@@ -50,7 +50,8 @@ bool AgentForwarding::Listen() {
   return false;
 }
 
-// Removed in the user's identity, as the user may have put a link to others' files in their place.
+// Socket and folder are removed in the user's identity, as the user may have replaced the folder by
+// a link to somebody else's.
 AgentForwarding::~AgentForwarding() {
   listener_->Close();
   if (folder_.IsEmpty()) return;

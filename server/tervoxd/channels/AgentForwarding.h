@@ -4,8 +4,8 @@
 
 #include "server/tervoxd/channels/ChannelListener.h"
 
-// The client's SSH agent for the programs of one session channel, as long as it lives: a socket in
-// a folder that only the user can enter.
+// The client's SSH agent for the programs of one session channel: a socket in a folder that only
+// the user can enter. Both are removed with this object.
 class AgentForwarding {
  public:
   // Null on failure, which is logged.

@@ -127,7 +127,7 @@ void ProgramRelay::OnCanRead(int stream) {
   }
   if (count == -1 && errno == EAGAIN) return;
   if (count == -1 && errno != EIO) LogFailure(L"SessionChannelUnix::OnCanRead");
-  // A program has hung the terminal up, as «login» does before it opens it again.
+  // The terminal stays open: «login», for one, hangs it up and then opens it again.
   if (HasTerminal()) return GetSelector()->SetReadInterest(stream, false);
   CloseStream(stream);
   FinishIfDone();

@@ -2,7 +2,8 @@
 
 #include "ssh/connection/IChannel.h"
 
-// Sends exactly one reply to a channel request: a failure, unless the handler has chosen otherwise.
+// Sends exactly one reply to a channel request, if the client wants one: a failure, unless the
+// handler has chosen otherwise.
 class RequestReply {
  public:
   RequestReply(SSH2::IChannelProcessor& channel, bool isWanted)

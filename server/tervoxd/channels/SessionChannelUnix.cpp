@@ -100,7 +100,8 @@ void SessionChannelUnix::OnClose(const IReportMessageParams& reason) {
     Log(topic::kConnection, msg::SessionChannelClosed,
         program_ == 0 ? "none" : std::to_string(program_));
   }
-  // A program that has closed its output may still need the client's display and agent.
+  // The client may close the channel as soon as the output ends. The program may run on, and still
+  // need the client's display and agent.
   if (isRunning_ && !channel_->IsClosing()) return CloseStreams();
   channel_.Release();
   CloseChannel();
@@ -177,8 +178,8 @@ void SessionChannelUnix::AnswerTerminal(SSHPacket& request, RequestReply& reply)
   VReportMessageParams error;
   terminal_ = Terminal::Open(*session_->GetUser(), size, modes, error);
   if (!terminal_) return LogForSession(*session_, topic::kConnection, error);
-  // A client that has no terminal itself sends an empty type. Programs take an empty TERM otherwise
-  // than none.
+  // A client that has no terminal itself sends an empty type. Programs treat an empty TERM
+  // differently from a missing one.
   if (!type.IsEmpty()) environment_["TERM"] = type;
   environment_["SSH_TTY"] = terminal_->GetName();
   reply.Succeed();

@@ -23,7 +23,8 @@ class SessionChannelUnix : public SSH2::IChannelSink, public IChildNotify {};
 
 // A session channel runs one of: the user's shell, a command in that shell, or a built-in subsystem
 // (SubsystemRegistry.h), which then takes the channel over. Earlier requests, such as for a
-// terminal, prepare it. The channel closes when the program exits.
+// terminal, prepare the program. The channel closes once the program has exited and its output has
+// been sent.
 class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> {
  public:
   SessionChannelUnix(IClientSession& session, SSH2::IPacketPump& pump,

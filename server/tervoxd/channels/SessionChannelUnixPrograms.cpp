@@ -38,8 +38,8 @@ bool SessionChannelUnix::RunShell(const VString* command, uint32_t right, Reques
   VFileNameToNative(user.GetShell(), shell);
   VString name;
   VSplitPath(shell, name);
-  // Only without a command it is a log-in shell. That runs the user's profile, which may start
-  // another shell in its place, and a command that the user's key prescribes would never run.
+  // A shell that runs a command isn't a log-in shell. The user's profile could start another shell
+  // in its place, and a command that the user's key prescribes would never run.
   if (!command) return StartProgram(shell.c_str(), {VString("-") + name}, reply);
   return StartProgram(shell.c_str(), {name, "-c", *command}, reply);
 }
@@ -63,6 +63,7 @@ bool SessionChannelUnix::StartProgram(const VString& path, const std::vector<VSt
   if (streams.process == -1) {
     const int error = VGetLastError();
     const bool hasNoPipes = error == EMFILE || error == ENFILE;  // fork has other errors
+    // The first insert is only a label: IUser::StartProcess makes the pipes.
     return hasNoPipes ? fail(msg::ProgramStreamFailed, L"SessionChannelUnix::CreatePipes",
                              ErrorText{error})
                       : fail(msg::ProgramNotForked, ErrorText{error});

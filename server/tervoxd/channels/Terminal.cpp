@@ -40,7 +40,7 @@ static gid_t GetTerminalGroup(const IUser& user) {
   return entry ? entry->gr_gid : user.GetGid();
 }
 
-// 0, or the message of what failed, with the cause in the last error.
+// Returns 0, or the message of what failed, with the cause in the last error.
 uint32_t Terminal::Prepare(const IUser& user, const winsize& size, SSH2::SSHPacket::Bytes modes) {
   if (openpty(&master_, &slave_, nullptr, nullptr, &size) != 0 ||
       fcntl(master_, F_SETFD, FD_CLOEXEC) != 0 || fcntl(slave_, F_SETFD, FD_CLOEXEC) != 0 ||
@@ -55,7 +55,7 @@ uint32_t Terminal::Prepare(const IUser& user, const winsize& size, SSH2::SSHPack
   ApplyTerminalModes(modes, attributes);
   if (tcsetattr(slave_, TCSANOW, &attributes) != 0) return msg::TerminalModesNotSet;
 
-  constexpr mode_t kWritableForGroup = 0620;  // for those who write messages to users
+  constexpr mode_t kWritableForGroup = 0620;  // «write» and «wall» run with the group tty
   if (fchown(slave_, user.GetUid(), GetTerminalGroup(user)) != 0) return msg::TerminalOwnerNotSet;
   return fchmod(slave_, kWritableForGroup) == 0 ? 0 : msg::TerminalRightsNotSet;
 }

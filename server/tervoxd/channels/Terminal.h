@@ -8,11 +8,11 @@
 #include "server/users/ProcessPipes.h"
 #include "ssh/packet/SSHPacket.h"
 
-// A pseudo-terminal of the user's. Once it and the descriptors taken from it are closed, the
-// processes that still use it get SIGHUP.
+// A pseudo-terminal that belongs to the user. Once this object is destroyed and the descriptors
+// taken from it are closed, the program that was started in the terminal gets SIGHUP.
 class Terminal {
  public:
-  // With the client's window size and terminal modes. Null with the reason in `error`.
+  // `size` and `modes` are the client's. If it fails, returns null, with the reason in `error`.
   static std::unique_ptr<Terminal> Open(const IUser& user, const winsize& size,
                                         SSH2::SSHPacket::Bytes modes, VReportMessageParams& error);
   ~Terminal();

@@ -3,6 +3,6 @@
 #include "Library/VUtils/net/ISocket.h"
 #include "server/interfaces/IUser.h"
 
-// Sockets that belong to the user, as do the connections that they accept. So firewalls and ident
-// don't take them for the daemon's.
+// Makes sockets that belong to the user, so that firewalls and ident don't take them for the
+// daemon's. The same holds for the connections that they accept.
 SocketFactory GetUserSockets(const UserPointer& user);

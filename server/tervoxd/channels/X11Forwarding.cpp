@@ -126,7 +126,8 @@ void X11Forwarding::SaveCookie(const EnvironmentTable& environment) const {
   if (!session_.GetUser()->StartProcess(xauth, path.c_str(), arguments, environment)) {
     return LogWithoutXAuth(session_);
   }
-  // X programs look up the cookie of a display on this machine by its number, and others by name.
+  // If DISPLAY names this machine, X programs look up the cookie by the display's number, else by
+  // host and number.
   const std::string command =
       VFormatText(0, "add :%1!u!.%2!u! %3 %4\nadd %5 %3 %4\n", number_, request_.screen,
                   request_.protocol, request_.cookie, display_);

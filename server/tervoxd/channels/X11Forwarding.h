@@ -4,7 +4,7 @@
 
 #include "server/tervoxd/channels/ChannelListener.h"
 
-// The client's X display for the programs of one session channel, as long as it lives.
+// While this object lives, the programs of one session channel can use the client's X display.
 class X11Forwarding {
  public:
   // What the client asks for.
