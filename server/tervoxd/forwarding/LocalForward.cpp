@@ -46,10 +46,10 @@ static AddressPointer GetRealAddress(const AddressPointer& address) {
   return CreateInternetAddressFromText(loopback, real->GetPort());
 }
 
-// The other names by which the filters may know the host. For a short name that is the resolver's
-// alias: the short name with the domain that was found. For a full name it is only that name
-// itself. There the alias would be a name that nobody has looked up, and a client with a domain of
-// its own could give any host any name in the host's domain.
+// The names by which the filters may know the host, besides the canonical one. A full name counts
+// as the client has given it. A short one gets the canonical name's domain, as in the resolver's
+// alias. The alias of a full name must not count: nobody has looked it up, and a client with a
+// domain of its own could give any host any name in that host's domain.
 static std::vector<VString> GetAliases(VString asked, const HostnameResolution& found) {
   asked.TrimRight('.');
   if (asked.find('.') == VString::npos) return found.aliases;

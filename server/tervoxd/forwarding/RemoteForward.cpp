@@ -23,7 +23,8 @@ bool RemoteForward::ListenAt(IInternetAddress& address) {
   address.SetPort(port_);
   const auto listener = MakeObject<VListenSocket>(
       this, &address, GetUserSockets(session_->GetUser()), GetTimerQueue());
-  // An empty host stands for "::" and "0.0.0.0", and the latter has a listener of its own.
+  // An empty host stands for "::" and "0.0.0.0". As each has its own listener, that of "::" must
+  // leave IPv4 to the other.
   listener->SetServesIPv4Too(!host_.IsEmpty());
   AddressPointer local;
   if (listener->Listen() && listener->GetLocalAddress(local.Receive())) {

@@ -11,7 +11,7 @@ class RemoteForward : public IListenSocketSink, public SSH2::ITcpChannelSink {};
 // One port on which the server listens for a client, on one address or more.
 class RemoteForward final : public VUnknown<Interface::RemoteForward> {
  public:
-  // `host` is the client's own text: it recognises the forward by that.
+  // `host` is the client's own text, by which the client recognises the forward.
   RemoteForward(IClientSession& session, SSH2::IPacketPump& pump, const VString& host)
       : session_(SessionPointer::Retain(&session)), pump_(pump), host_(host) {}
 

@@ -20,7 +20,7 @@ RemoteForwards::~RemoteForwards() {
   for (const auto& forward : forwards_) forward->Close();
 }
 
-// The address and port that both requests name.
+// The address and port that a request names.
 struct RemoteForwards::Place {
   VString host;
   uint32_t port = 0;

@@ -158,8 +158,8 @@ void PublicKeyChannel::AnswerList(SSHPacket&) {
     return RefuseFolder(isDenied ? StatusCode::AccessDenied : StatusCode::GeneralFailure, path,
                         folder.GetLastError());
   }
-  constexpr size_t kLongestList = 4
-                                  << 20;  // the list is kept in memory until the client has read it
+  // The list is kept in memory until the client has read it.
+  constexpr size_t kLongestList = 4 << 20;
   for (std::unique_ptr<SSH2::PublicKey> key; folder.Next(key);) {
     if (key) SendKey(*key);
     if (packets_->GetQueuedBytes() > kLongestList) {

@@ -50,7 +50,7 @@ class PublicKeyChannel final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void AnswerListAttributes(SSHPacket& request);
   void AnswerAsUser(const Request& type, SSHPacket& request);
 
-  // Null if the key can't be used. The client has then been told.
+  // Null if the key can't be used. The client has then been told, or the channel has ended.
   std::unique_ptr<SSH2::PublicKey> ReadKey(SSHPacket& request);
   static bool ReadAttributes(SSHPacket& request, SSH2::PublicKey& key);
   VUnicodeString GetKeyFolder() const;
