@@ -118,7 +118,7 @@ void AuthenticationService::OnRequest(SSHPacket& request) {
     LogUnavailable(methodName);
     return Refuse(/*countFailure=*/!isNone);
   }
-  if (TakesPassword(methodName) && !IsAllowedForUser(methodName)) return;
+  if (TakesPassword(methodName) && !AllowOrRefuse(methodName)) return;
   const AuthenticatorPointer method = method_;  // a verdict clears method_
   method->Authenticate(request, *user);
 }
@@ -130,7 +130,7 @@ void AuthenticationService::LogUnavailable(const VString& method) const {
 
 // Refuses a method that the user's sub-configuration doesn't allow. This is called before the
 // password is checked: a later refusal would tell the client that the password was right.
-bool AuthenticationService::IsAllowedForUser(const VString& method) {
+bool AuthenticationService::AllowOrRefuse(const VString& method) {
   const bool isConfigured = session_->ApplyUserSubconfiguration();
   if (isConfigured && IsMethodAllowed(method, *session_->GetConfig())) return true;
   LogUnavailable(method);

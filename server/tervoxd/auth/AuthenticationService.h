@@ -39,7 +39,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   bool CanContinueWith(const VString& method) const;
   static bool TakesPassword(const VString& method);
   void LogUnavailable(const VString& method) const;
-  bool IsAllowedForUser(const VString& method);  // false: the client has been refused
+  bool AllowOrRefuse(const VString& method);  // false: the client has been refused
   void CancelMethod();
 
   // Verdicts.

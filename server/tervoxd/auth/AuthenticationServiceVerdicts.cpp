@@ -104,8 +104,8 @@ bool AuthenticationService::IsStillRequired(const VString& method) const {
   if (method == "password" && IsPasswordAwaited(*session_->GetUser())) return true;
   // If the required password has failed, it may have expired. By keyboard-interactive the user can
   // change it.
-  const bool changesPassword = method == "keyboard-interactive" && hasPasswordFailed_;
-  if (changesPassword && IsStillRequired("password")) return true;
+  const bool mayChangePassword = method == "keyboard-interactive" && hasPasswordFailed_;
+  if (mayChangePassword && IsStillRequired("password")) return true;
   const auto config = session_->GetConfig();
   return !HasSucceeded(method) &&
          std::ranges::any_of(config->AuthenticationsRequired.GetValue(),

@@ -34,11 +34,10 @@ int PamAuthenticator::Transact(PamSession& pam, IUser& user) {
   int result = pam.Authenticate();
   if (result != PAM_SUCCESS) return result;
   result = pam.AccountManagement();
-  wasPasswordRight_ = IsPamFault(result);
+  isFailureForgiven_ = IsPamFault(result);
   if (result == PAM_NEW_AUTHTOK_REQD) {
-    wasPasswordRight_ = true;
     if (!isKeyAwaited_) result = pam.ChangeAuthToken();
-    wasPasswordRight_ = result != PAM_SUCCESS;
+    isFailureForgiven_ = result != PAM_SUCCESS;
     // PAM may have stopped at the expired password, before it checked all account rules.
     if (result == PAM_SUCCESS) result = pam.AccountManagementAnew();
   }
@@ -217,6 +216,6 @@ void PamAuthenticator::Finish(int result) {
     if (pam && pam->GetLastError() == msg::PamRestrictsAccount) {
       Log(msg::SessionError, pam->GetLastError().GetSingleLineTextTrimmed());
     }
-    service_.AuthenticationFailed(*this, /*countFailure=*/!wasPasswordRight_);
+    service_.AuthenticationFailed(*this, /*countFailure=*/!isFailureForgiven_);
   }
 }

@@ -24,7 +24,7 @@ class PamAuthenticator final : public Authenticator {
   void Authenticate(SSH2::SSHPacket& request, IUser& user) override;
   bool HandleMethodMessage(SSH2::SSHPacket& message) override;
   void Cancel() override;
-  bool HasTakenGuess() const override { return hasTakenGuess_ && !wasPasswordRight_; }
+  bool HasTakenGuess() const override { return hasTakenGuess_ && !isFailureForgiven_; }
   const char* GetMethodName() const override { return "keyboard-interactive"; }
 
  private:
@@ -51,7 +51,8 @@ class PamAuthenticator final : public Authenticator {
   PamSession pamForNobody_;  // for internal users and barred ones
   // Set by the thread, and read once it has ended.
   bool isInternalUserKnown_ = false;  // one of the answers was the internal user's password
-  bool wasPasswordRight_ = false;     // the log-in failed, though the password was right
+  // The failure doesn't count: PAM itself has failed, or an expired password wasn't changed.
+  bool isFailureForgiven_ = false;
 
   std::mutex mutex_;  // guards the members below
   std::condition_variable change_;

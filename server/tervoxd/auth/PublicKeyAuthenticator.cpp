@@ -43,7 +43,7 @@ void PublicKeyAuthenticator::Authenticate(SSHPacket& request, IUser& user) {
   }
   KeyPointer key = ReadKey(algorithm, blob, user);
   if (!key) return service_.AuthenticationFailed(*this, /*countFailure=*/isSigned);
-  if (!IsAuthorized(key, algorithm, isSigned, user)) {
+  if (!Authorize(key, algorithm, isSigned, user)) {
     return service_.AuthenticationFailed(*this, /*countFailure=*/isSigned);
   }
 
@@ -104,8 +104,8 @@ PublicKeyAuthenticator::KeyPointer PublicKeyAuthenticator::ReadKey(const VString
   return IsKeyStrongEnough(*key, algorithm, GetSession()) ? std::move(key) : nullptr;
 }
 
-bool PublicKeyAuthenticator::IsAuthorized(KeyPointer& key, const VString& algorithm, bool isSigned,
-                                          IUser& user) const {
+bool PublicKeyAuthenticator::Authorize(KeyPointer& key, const VString& algorithm, bool isSigned,
+                                       IUser& user) const {
   const auto config = GetSession().GetConfig();
   if (!IsTypeSupported(algorithm, *key, user)) return false;
   Log(isSigned ? msg::SignedKeyReceived : msg::UnsignedKeyReceived,

@@ -16,11 +16,13 @@ class PublicKeyAuthenticator final : public Authenticator {
  private:
   using KeyPointer = std::unique_ptr<SSH2::PublicKey>;
 
+  // These three log each refusal.
   bool IsTypeAllowed(const VString& algorithm, IUser& user) const;
   bool IsTypeSupported(const VString& algorithm, const SSH2::PublicKey& key, IUser& user) const;
   KeyPointer ReadKey(const VString& algorithm, SSH2::SSHPacket::Bytes blob, IUser& user) const;
-  // On success, replaces the client's key by the user's stored one, which has options.
-  bool IsAuthorized(KeyPointer& key, const VString& algorithm, bool isSigned, IUser& user) const;
+  // On success, `key` is the user's stored one, which has options, or a new one that is to be
+  // saved.
+  bool Authorize(KeyPointer& key, const VString& algorithm, bool isSigned, IUser& user) const;
   bool Verify(SSH2::PublicKey& key, const VString& algorithm, SSH2::SSHPacket& request);
 
   // The algorithm that the client announced for the verified signature, and the one that it used.

@@ -148,7 +148,7 @@ void GssapiAuthenticator::Finish() {
   if (!context_->HasIntegrity()) return Refuse(topic::kError, msg::GssapiLacksIntegrity);
 
   if (!IsForLogins(context_->GetMechanism()) ||
-      !MayLogInWithKerberos(GetSession(), *user_, *context_)) {
+      !AuthorizeWithKerberos(GetSession(), *user_, *context_)) {
     return Refuse();
   }
   service_.AuthenticationSucceeded(*this);

@@ -16,7 +16,7 @@ class GssapiAuthenticator final : public Authenticator {
 
  private:
   void ChooseMechanism(SSH2::SSHPacket& request);
-  bool IsForLogins(const VString& mechanism) const;
+  bool IsForLogins(const VString& mechanism) const;  // if not, logs that
   bool AcquireServerCredentials();
   void OnToken(SSH2::SSHPacket& packet);
   void OnMic(SSH2::SSHPacket& packet);

@@ -29,7 +29,7 @@ static bool MayUseAccount(krb5::Context* kerberos, krb5::Principal* principal, I
          krb5::GetFunctions().kuserok(kerberos, principal, VString(user.GetUserName()).c_str());
 }
 
-bool MayLogInWithKerberos(IClientSession& session, IUser& user, VGssapiUserContext& context) {
+bool AuthorizeWithKerberos(IClientSession& session, IUser& user, VGssapiUserContext& context) {
   const auto log = [&session](uint32_t id, const auto&... texts) {
     LogForSession(session, topic::kAuthentication, id, texts...);
   };

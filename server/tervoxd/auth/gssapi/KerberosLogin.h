@@ -13,4 +13,4 @@ bool IsUsableKerberos(const VString& mechanism);
 // Whether the client of the complete context may log in as this user: by the account's name, or by
 // its .k5login. A ticket that the client has delegated is stored in a file, which KRB5CCNAME names
 // and which is deleted when the session ends.
-bool MayLogInWithKerberos(IClientSession& session, IUser& user, VGssapiUserContext& context);
+bool AuthorizeWithKerberos(IClientSession& session, IUser& user, VGssapiUserContext& context);
