@@ -43,9 +43,9 @@ void ProgramRelay::CloseStream(int stream) {
   }
 }
 
-void ProgramRelay::LogFailure(const wchar_t* operation) const {
+void ProgramRelay::LogFailure(const wchar_t* label) const {
   const ErrorText cause{errno};
-  LogForSession(*session_, topic::kConnection, msg::ProgramStreamFailed, operation, cause);
+  LogForSession(*session_, topic::kConnection, msg::ProgramStreamFailed, label, cause);
 }
 
 // ---- Input. ----
@@ -64,12 +64,12 @@ void ProgramRelay::TakeInput(Bytes data) {
 }
 
 // The number of bytes that were written, or dropped because the program no longer reads.
-size_t ProgramRelay::Write(Bytes data, const wchar_t* operation) {
+size_t ProgramRelay::Write(Bytes data, const wchar_t* label) {
   const ssize_t count =
       RetryInterrupted([&] { return write(streams_.input, data.data(), data.size()); });
   if (count >= 0) return static_cast<size_t>(count);
   if (errno == EAGAIN) return 0;
-  LogFailure(operation);
+  LogFailure(label);
   if (!HasTerminal()) CloseStream(streams_.input);
   return data.size();
 }

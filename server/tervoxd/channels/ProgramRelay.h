@@ -45,9 +45,9 @@ class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
 
   bool HasTerminal() const { return streams_.input != -1 && streams_.input == streams_.output; }
   void CloseStream(int stream);
-  void LogFailure(const wchar_t* operation) const;  // with errno
+  void LogFailure(const wchar_t* label) const;  // with errno
 
-  size_t Write(Bytes data, const wchar_t* operation);
+  size_t Write(Bytes data, const wchar_t* label);
   void Acknowledge(size_t size);
 
   size_t GetReadSize() const;

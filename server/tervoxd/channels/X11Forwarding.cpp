@@ -41,7 +41,7 @@ static std::string GetXAuth() {
   return path;
 }
 
-static void LogWithoutXAuth(const IClientSession& session) {
+static void LogXAuthFailure(const IClientSession& session) {
   LogForSession(session, topic::kConnection, msg::XAuthNotRun, GetXAuth() + " -q -", ErrorText());
 }
 
@@ -59,7 +59,7 @@ std::unique_ptr<X11Forwarding> X11Forwarding::Start(IClientSession& session,
   const std::string xauth = GetXAuth();
   // Without xauth no X program could use the display.
   if (xauth.starts_with('/') && access(xauth.c_str(), X_OK) != 0) {
-    LogWithoutXAuth(session);
+    LogXAuthFailure(session);
     return {};
   }
   std::unique_ptr<X11Forwarding> forwarding(new X11Forwarding(session, pump, request));
@@ -124,7 +124,7 @@ void X11Forwarding::SaveCookie(const EnvironmentTable& environment) const {
   const std::vector<VString> arguments = {path.c_str(), "-q", "-"};
   ProcessPipes xauth;
   if (!session_.GetUser()->StartProcess(xauth, path.c_str(), arguments, environment)) {
-    return LogWithoutXAuth(session_);
+    return LogXAuthFailure(session_);
   }
   // If DISPLAY names this machine, X programs look up the cookie by the display's number, else by
   // host and number.

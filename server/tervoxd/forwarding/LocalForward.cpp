@@ -98,8 +98,8 @@ void LocalForward::LookUpTarget() {
 //   denies a domain             the names of each of the target's addresses, for the same reason
 void LocalForward::AskFilters() {
   const std::span filters(session_->GetPortForwardFilterList().GetEntries());
-  const auto isOpen = [](const Target& target) { return !target.isAllowed; };
-  for (; position_ < filters.size() && std::ranges::any_of(targets_, isOpen); ++position_) {
+  const auto isUndecided = [](const Target& target) { return !target.isAllowed; };
+  for (; position_ < filters.size() && std::ranges::any_of(targets_, isUndecided); ++position_) {
     const ConnectionFilterListEntry& filter = filters[position_];
     if (LookUpFor(filter)) return;
     for (Target& target : targets_) {
@@ -118,12 +118,17 @@ void LocalForward::AskFilters() {
   ConnectToNext();
 }
 
+// Whether the filter has a name, and is for this port.
+static bool HasNameForPort(const ConnectionFilterListEntry& filter, uint16_t port) {
+  return filter.MatchName(filter.GetName(), port);
+}
+
 bool LocalForward::Matches(const ConnectionFilterListEntry& filter, const Target& target) const {
   const uint16_t port = channel_->GetTargetPort();
   const auto isMeant = [&](const VString& name) { return filter.MatchName(name, port); };
   if (names_ && std::ranges::any_of(*names_, isMeant)) return true;
   if (!filter.NeedsName()) return filter.MatchAddress(target.address.Get(), port);
-  if (filter.IsAllow() || !isMeant(filter.GetName())) return false;
+  if (filter.IsAllow() || !HasNameForPort(filter, port)) return false;
   if (filter.GetKind() == ConnectionFilterListEntry::Kind::Host) {
     return std::ranges::any_of(*deniedAddresses_, [&](const AddressPointer& denied) {
       return denied->IsEqual(target.address.Get());
@@ -135,7 +140,7 @@ bool LocalForward::Matches(const ConnectionFilterListEntry& filter, const Target
 
 // Begins a look-up that the filter needs. False if all is known.
 bool LocalForward::LookUpFor(const ConnectionFilterListEntry& filter) {
-  if (!filter.MatchName(filter.GetName(), channel_->GetTargetPort())) return false;
+  if (!HasNameForPort(filter, channel_->GetTargetPort())) return false;
   if (filter.IsAllow()) {
     if (names_) return false;
     LookUpName();
