@@ -19,7 +19,7 @@ bool RemoteForward::Listen(const std::vector<AddressPointer>& addresses, uint16_
   return !listeners_.empty();
 }
 
-bool RemoteForward::ListenAt(IInternetAddress& address) {
+void RemoteForward::ListenAt(IInternetAddress& address) {
   address.SetPort(port_);
   const auto listener = MakeObject<VListenSocket>(
       this, &address, GetUserSockets(session_->GetUser()), GetTimerQueue());
@@ -30,13 +30,12 @@ bool RemoteForward::ListenAt(IInternetAddress& address) {
   if (listener->Listen() && listener->GetLocalAddress(local.Receive())) {
     port_ = local->GetPort();
     listeners_.push_back(listener);
-    LogForSession(*session_, topic::kForward, msg::RemoteForwardBound, local->ToString(true));
-    return true;
+    return LogForSession(*session_, topic::kForward, msg::RemoteForwardBound,
+                         local->ToString(true));
   }
   const int error = errno;
   listener->Close();
   errno = error;
-  return false;
 }
 
 void RemoteForward::Close() {

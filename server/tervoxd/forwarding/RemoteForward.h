@@ -28,7 +28,7 @@ class RemoteForward final : public VUnknown<Interface::RemoteForward> {
                 IInternetAddress* peer) override;
   void OnOpenFailed(SSH2::TcpChannel& channel, uint32_t message,
                     const wchar_t* description) override;
-  bool ListenAt(IInternetAddress& address);
+  void ListenAt(IInternetAddress& address);  // on failure, the cause is in the last error
 
   const SessionPointer session_;
   SSH2::IPacketPump& pump_;
