@@ -16,7 +16,9 @@ void RegisterAuthenticationService() {
 
 namespace {
 
-// "none" always fails. The answer tells the client which methods there are.
+// "none" always fails. The answer tells the client which methods there are. Normally
+// "Authentications Allowed" doesn't list "none", and AuthenticationService gives the same answer
+// without this class.
 class NoneAuthenticator final : public Authenticator {
  public:
   using Authenticator::Authenticator;
