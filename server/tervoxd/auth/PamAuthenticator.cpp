@@ -87,7 +87,7 @@ static SSHPacketPointer MakeQuestions(PamMessages messages, uint32_t count) {
   return packet;
 }
 
-// PAM expects a response to each message, also to texts, and frees them.
+// PAM expects a response to each message, also to texts, and frees the responses.
 static pam_response* MakeResponses(PamMessages messages, const std::vector<VString>& answers) {
   auto* const responses = static_cast<pam_response*>(calloc(messages.size(), sizeof(pam_response)));
   if (!responses) return nullptr;
