@@ -146,8 +146,8 @@ VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at) {
 }
 
 bool IsVirtualRootPath(const VirtualFileSystem& files, std::string_view path) {
-  // Only the file system knows all the ways to write a root's path: other servers take a backslash
-  // for "/".
+  // Only the file system knows all the ways to write a root's path: some other servers take a
+  // backslash for "/".
   VirtualFileSystem::RealPath at;
   return path == "/" || (files.VirtualToRealPath(VString(path), at) && files.IsRootItself(at));
 }

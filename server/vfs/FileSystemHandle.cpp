@@ -65,8 +65,8 @@ static bool HasTrigger(const std::shared_ptr<const KovelConfig>& config, Trigger
   return config && !config->GetTriggers(event).empty();
 }
 
-// Only the triggers at the end of a session list the files. For a web session, these may be those
-// of the daemon's own configuration.
+// Only the triggers at the end of a session list the files. For a web session, they may come from
+// the daemon's configuration instead of the session's.
 static bool AreTransfersListed(const IClientSession& session) {
   return HasTrigger(session.GetConfig(), TriggerEvent::Logout) ||
          HasTrigger(GetServerConfig(), TriggerEvent::Logout);

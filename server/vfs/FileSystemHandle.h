@@ -33,7 +33,7 @@ class FileSystemHandle : public VUnknown<IUnknown> {
   explicit FileSystemHandle(VirtualFileSystem& owner);
   ~FileSystemHandle() override;
 
-  // Does the work of SetStat. The attributes that the client may not set have been removed.
+  // Does the work of SetStat, which has removed the times if clients may not set them.
   virtual void ApplyAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done) = 0;
 
   // The opener is the user whose identity is in force.
@@ -65,8 +65,8 @@ class IFileHandle : public FileSystemHandle {
   // end fails with msg::EndOfFile.
   virtual void Read(std::span<uint8_t> buffer, uint64_t offset, Counting counting,
                     Completion<size_t> done) = 0;
-  // Writes all of `data` or fails; a remote file may fail only at the next write, Confirm or Close.
-  // The bytes need to be valid during the call only.
+  // Writes all of `data` or fails. The failure of a remote file may come later, from the next
+  // write, Confirm or Close. The bytes need to be valid during the call only.
   void Write(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusCompletion done);
   // Completes once all that was written is stored, with the first failure that the client hasn't
   // been told of. A local file has none, as each write tells its own.
@@ -75,8 +75,8 @@ class IFileHandle : public FileSystemHandle {
   // server can tell.
   virtual void Sync(StatusCompletion done) { Confirm(std::move(done)); }
   // Cuts off what the client hasn't written over, for a file that was opened with
-  // OpenRequest::keepsContent. Close does so, too. But this changes the file's times, so it is
-  // called before those are set or read.
+  // OpenRequest::keepsContent. Close does so, too. But cutting changes the file's times, so a
+  // caller that sets or reads them calls this first.
   virtual Status CutOffRest() { return {}; }
   // All of the file's size was read, though no read has met the end.
   void NoteEnd() { transfer_.reachedEnd = true; }
@@ -122,8 +122,8 @@ class IDirectoryHandle : public FileSystemHandle {
   virtual void Open(StatusCompletion done) = 0;
   // Called instead of Open. No directory can do this yet: it fails with msg::CallNotImplemented.
   virtual void WatchChanges(const WatchRequest& request, StatusCompletion done);
-  // Completes with the next entries, kUsualCount for a count of 0. The last batch comes with
-  // msg::NoMoreFiles.
+  // Completes with up to `count` further entries; 0 stands for kUsualCount. The last batch comes
+  // with msg::NoMoreFiles.
   static constexpr size_t kUsualCount = 50;
   virtual void GetNextEntries(
       size_t count, std::function<void(const Status&, std::vector<DirectoryEntry>)> done) = 0;

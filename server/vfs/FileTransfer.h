@@ -28,8 +28,7 @@ struct FileTransfer {
   uint32_t GetUploadError(uint32_t reason) const {
     return lostData ? lostData : !reachedEnd && lastError ? lastError : reason;
   }
-  // The failure that the log shows. For an upload only lost data counts, not a mode that couldn't
-  // be set.
+  // The failure that the log shows. For an upload, a mode that couldn't be set doesn't count.
   uint32_t GetLoss(uint32_t reason) const {
     return IsUpload() ? (lostData ? lostData : reason) : GetDownloadError(reason);
   }

@@ -11,13 +11,15 @@
 // there while the rules are checked and the system call is made. Other processes may have renamed
 // folders since the client's paths were resolved.
 //
-// As long as this object lives, no other session moves a folder in this file system. Only if the
-// file and its new name lie in one folder, nothing is locked, as they can only move together.
+// As long as this object lives, no other session moves a folder of this file system into another
+// one. But if the file and its new name lie in the same folder, nothing is locked: they can only
+// move together.
 class FixedPlaces {
  public:
   FixedPlaces(const HeldName& file, const HeldName& newName);
 
-  explicit operator bool() const { return isFixed_; }  // false with the last error
+  // False with the last error: EBUSY if the moves of other sessions take too long.
+  explicit operator bool() const { return isFixed_; }
   const VString& GetFilePath() const { return filePath_; }
   const VString& GetNewPath() const { return newPath_; }
   const struct stat& GetFileStatus() const { return status_; }

@@ -4,8 +4,8 @@
 #include "server/vfs/LocalAccess.h"
 #include "server/vfs/Status.h"
 
-// Renames the folder `from` to `to`. If a folder has that name, it is deleted with all that it
-// holds, but with `mustBeEmpty` only if it is empty. If the user may not delete all of it, nothing
-// changes. If a link has that name, only the link itself is replaced.
+// Renames the folder `from` to `to`. What has that name is deleted: a folder with all that it
+// holds, but of a link only the link itself. With `mustBeEmpty`, this fails for a file and for a
+// folder that isn't empty. If the user may not delete all of the old folder, nothing changes.
 Status ReplaceFolder(const HeldName& from, const HeldName& to, bool mustBeEmpty,
                      const IClientSession& session);

@@ -7,8 +7,8 @@ struct OpenRequest {
   uint32_t flags = open_flag::kOpenExisting;
   uint32_t access = file_access::kReadData;
   SSH2::SftpAttrib attributes{};  // of a file that is created
-  // For clients that can't resume an upload. A present local file keeps its content until the
-  // upload is whole, and if the upload breaks off, a new file is deleted.
+  // For clients that can't resume an upload. A local file that exists keeps its content until the
+  // upload is whole. A new one is deleted if the upload breaks off.
   bool isAllOrNothing = false;
   // With kCreateTruncate: a local file keeps its content until the client writes over it, and the
   // close cuts off the rest. For clients that may be copying a file onto itself.

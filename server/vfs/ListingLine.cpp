@@ -54,7 +54,7 @@ VUnicodeString FormatListingLine(const VUnicodeString& name, const SftpAttrib& a
   std::wstring line;
   if (options & listing_line::kColumns) {
     // FTP clients find the columns by the blanks between them, and groups may be called «domain
-    // users».
+    // users». An id without an account is called «1234@{UID}», and shown as a number.
     const auto getAccount = [&](const VUnicodeString& account) {
       if (!attributes.Has(sftp_attr::kOwnerGroup)) return VUnicodeString(L"nobody");
       VUnicodeString name = SftpLocalName(account);

@@ -87,14 +87,14 @@ int OpenNameByName(std::string_view path, int flags, mode_t mode) {
   return -1;
 }
 
-// Never follows the links in /proc that stand for descriptors.
+// openat2(2) never follows the links in /proc that stand for descriptors.
 int Open(const char* path, int flags, mode_t mode, Links links) {
   open_how how = {};
   how.flags = static_cast<unsigned>(flags);
   how.mode = flags & O_CREAT ? mode : 0;
   how.resolve = links == Links::Follow ? RESOLVE_NO_MAGICLINKS : RESOLVE_NO_SYMLINKS;
   const long descriptor = syscall(SYS_openat2, AT_FDCWD, path, &how, sizeof how);
-  // Old kernels lack the call, and some containers forbid it.
+  // Old kernels lack the call, and some containers forbid it. There open(2) follows those links.
   if (descriptor != -1 || (errno != ENOSYS && errno != EPERM)) return static_cast<int>(descriptor);
   return links == Links::Follow ? open(path, flags, mode) : OpenNameByName(path, flags, mode);
 }

@@ -10,8 +10,9 @@
 // the descriptor. So they work on the file that was checked, whatever another process renames
 // meanwhile. The last error tells why a call has failed.
 //
-// Nothing here blocks on a FIFO, which fails with ENXIO, and nothing reaches the session's own
-// directory in /proc, which would show the daemon's memory layout and descriptors.
+// Opening a FIFO for reading or writing fails with ENXIO, as it could block. Files in the session's
+// own directory in /proc fail with EACCES: they would show the daemon's memory layout and
+// descriptors.
 
 enum class Links {
   Follow,

@@ -131,8 +131,8 @@ void LocalFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting 
   done(status, status ? std::optional(count) : std::nullopt);
 }
 
-// scp opens a file without emptying it to replace it, and lftp does the same to resume an upload.
-// Only the offset of the first write shows which of them it is.
+// scp replaces a file, but opens it without emptying it. lftp opens it the same way to resume an
+// upload. Only the offset of the first write shows what the client does.
 Status LocalFileHandle::BeginWriting(uint64_t offset) {
   Status status;
   if (std::exchange(mayBeReplacing_, false) && offset == 0) {

@@ -12,7 +12,8 @@ int Unlink(int folder, const char* name);
 int Link(const HeldName& from, const HeldName& to);
 int Rename(const HeldName& from, const HeldName& to);  // replaces a file that has the new name
 // Fails with EEXIST if the new name is taken. If the file system can't check that itself, the file
-// gets its new name as a hard link, or with `mayLink` false after a look at the name.
+// gets its new name as a hard link. If it can't have one, or `mayLink` is false, this looks whether
+// the name is free, and then renames.
 int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLink);
 // First renames the file that has the new name, if any, to `aside`. If a step fails, nothing
 // changes.

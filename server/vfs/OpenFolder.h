@@ -14,8 +14,8 @@ class OpenFolder {
   explicit operator bool() const { return stream_ != nullptr; }
   int GetDescriptor() const { return dirfd(stream_.get()); }
 
-  // The next entry but "." and "..", valid until the next call. Null at the end, with the last
-  // error 0, and if reading fails.
+  // The next entry but "." and "..", valid until the next call. Null at the end and if reading
+  // fails. The last error is 0 at the end only.
   const dirent* Next();
   // The type of the entry itself, such as S_IFDIR; S_IFREG if the system can't tell.
   mode_t GetType(const dirent& entry) const;

@@ -4,7 +4,7 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// Clients' paths as text, in UTF-8: nothing here looks at files. "/" separates.
+// Paths as text: nothing here looks at files. "/" separates.
 
 // Removes empty parts, "." and each ".." with the part before it. An absolute path never climbs
 // above "/"; a relative one may begin with "..", and become empty. A "/" at the end stays.

@@ -39,7 +39,8 @@ bool PathWalk::IsShown(const std::string& folder) const {
   return !isShown_ || isShown_(FromSystemPath(folder));
 }
 
-// Clients may know the folders on the way to a root, but not what lies beside it.
+// Clients may know the folders on the way to a root, but not why another name beside them can't be
+// followed.
 void PathWalk::Stop(const std::string& name, int error) {
   error_ = IsShown(folder_ + name) ? error : ENOENT;
   PutBack(name);

@@ -13,9 +13,9 @@
 // that the caller can judge it. It looks with the rights of the identity in force.
 class PathWalk {
  public:
-  // `isShown` tells which directories the user may know. In the others, a name that can't be
-  // followed looks missing, whatever the reason. So does "..", unless it stands in the text of a
-  // link that lies there.
+  // `isShown` tells which paths the user may know. Any other path that can't be followed looks
+  // missing, whatever the reason. ".." in a hidden directory looks missing, too, unless it comes
+  // from the text of a link in a hidden directory.
   using Rule = std::function<bool(const VString& directory)>;
   explicit PathWalk(const VString& path, Rule isShown = {});
   // Walks as after a chroot(2) to the directory: ".." doesn't leave it, and an absolute link begins
@@ -65,6 +65,6 @@ class PathWalk {
   Held held_;  // the folder that was reached, if it is open
   std::vector<FollowedLink> followed_;
   int links_ = 0, error_ = 0;
-  // The size of rest_ behind the text of a link that lies in a hidden directory.
+  // As long as rest_ is longer than this, it begins with text from a link in a hidden directory.
   size_t restBehindHiddenLink_ = std::string::npos;
 };

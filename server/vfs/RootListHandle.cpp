@@ -61,7 +61,7 @@ void RootListHandle::GetNextEntries(
   const auto batch = std::make_shared<Batch>();
   batch->done = std::move(done);
   batch->isLast = next_ < first + count;
-  batch->pending = next_ - first + 1;
+  batch->pending = next_ - first + 1;  // one for this call, as all answers may come during it
   for (size_t i = first; i < next_; ++i) {
     VString name;
     VSplitPath(roots[i].virtualPath, name);

@@ -28,13 +28,13 @@ static bool HoldsFolder(const VirtualDirectory& root, const std::string& folder)
          VGetRealPath(native.c_str(), real, missing) && IsPathWithin(folder, real);
 }
 
-// Whether a user may have made the link, or moved it there.
+// Whether a user may have made the link.
 static bool MayBePlanted(const IClientSession& session, const PathWalk& walk) {
   const uid_t administrator = getuid(), owner = walk.GetLinkOwner();
   if (owner != 0 && owner != administrator) return true;
   if (geteuid() != administrator) return false;
   // This user has the administrator's own account, so the owner doesn't tell who made the link. The
-  // user may have, if a root lets them write in its folder.
+  // user may have, if the link's folder lies in a root where they may create files.
   const UserPointer user = session.GetUser();
   const auto config = session.GetConfig();
   return std::ranges::any_of(config->SFTPVirtualDirectories.GetValue(), [&](const auto& root) {

@@ -12,8 +12,9 @@ std::vector<const VirtualRoot*> FindGrantedRoots(const KovelConfig& config, cons
 // Names that don't exist stay as they are.
 //
 // Roots may lie within each other. A user who can write in the outer one could replace the inner
-// one with a link, and so give its rights to any other folder. Therefore only the administrator's
-// links are followed. At another link this fails with msg::RootBehindUsersLink.
+// one with a link to any other folder, and would have the inner root's rights there. Therefore only
+// links that the administrator has made are followed. At any other link this fails with
+// msg::RootBehindUsersLink.
 Status ResolveRootPath(const IClientSession& session, VString& path);
 
 // The places that decide what a root shows: the links in its configured path, and last its

@@ -194,7 +194,7 @@ Status VirtualFileSystem::TreeCopy::Run(VirtualFileSystem& files, const RealPath
 
 Status VirtualFileSystem::CopyTree(const VString& from, const VString& to,
                                    const CopyOptions& options) {
-  // Otherwise the source, or a part of it, would be deleted with the folder that the copy replaces.
+  // The folder that the copy replaces is deleted, so it must not hold the source or lie in it.
   if (options.replaces &&
       (file_calls::LiesWithin(*this, from, to) || file_calls::LiesWithin(*this, to, from))) {
     return Status(EACCES);

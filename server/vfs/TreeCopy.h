@@ -4,11 +4,13 @@
 
 #include "server/vfs/TreeWalk.h"
 
-// Copies a directory to a new name. Links are left out. Nothing is overwritten: files are only put
-// into the very directories that the copy has created, whatever other users rename meanwhile.
+// Copies a directory to a new name. Links, pipes and devices are left out. Files are only put into
+// the very directories that the copy has created, whatever other users rename meanwhile. So none is
+// overwritten. CopyOptions::replaces lets the whole copy take the place of an old directory.
 class VirtualFileSystem::TreeCopy : private TreeWalk {
  public:
-  // `from` and `to` have been resolved. Their rights are checked here.
+  // `from` and `to` have been resolved, and the user may read `from`. All other rights are checked
+  // here.
   static Status Run(VirtualFileSystem& files, const RealPath& from, const RealPath& to,
                     const CopyOptions& options);
 

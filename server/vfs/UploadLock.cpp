@@ -16,8 +16,8 @@
 
 // ---- The lock. ----
 
-// Only the last byte that a file can have is locked: vsftpd locks all bytes, and databases lock
-// others.
+// Only the last byte that a file can have is locked. So the lock also works against vsftpd, which
+// locks all bytes, but not against databases, which lock others.
 static struct flock MakeLock(short type) {
   constexpr off_t kLastByte = std::numeric_limits<off_t>::max() - 1;
   return {.l_type = type, .l_whence = SEEK_SET, .l_start = kLastByte, .l_len = 1, .l_pid = 0};

@@ -13,8 +13,9 @@
 // which takes the old one's place once it is whole: if another upload has the lock, and if the
 // client can't resume an upload, as over HTTPS. So uploads never mix, and none waits.
 //
-// Downloads over FTPS and HTTPS share the lock. If only downloads have it, an upload puts a new
-// file in the old one's place at once, and the downloads go on with the old one.
+// Downloads over FTPS and HTTPS share the lock, and so do copies of the file. If only these have
+// it, an upload that the client can resume puts a new file in the old one's place at once, and they
+// go on with the old one.
 //
 // The locks belong to the session's process and end with it. On a file system without locks, every
 // file counts as unlocked.
@@ -37,8 +38,9 @@ struct ReplacedFile {
 };
 
 // Chooses, by the rule above, whether an upload that replaces the open `file` writes that file or a
-// new one, which gets the same owner, permissions and access list. Fails with msg::FileInUse if
-// another upload has the lock and the user may not replace the file.
+// new one, which gets the same owner, permissions and access list. If the user may not put a new
+// file in its place, the upload writes the old one after all, or fails with msg::FileInUse while
+// another upload writes it.
 //
 // If `replaced` has a name afterwards, `file` is the new file, which has no name yet. TakePlace
 // gives it the old one's name. Without that call, the new file vanishes when it is closed.

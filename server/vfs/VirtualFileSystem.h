@@ -11,11 +11,11 @@ class PathWalk;
 class TriggerSubstitutions;
 class VirtualFileSystemUnix;
 
-// The server's files as one session sees them: its virtual roots side by side in "/", or the whole
-// file system for an unrestricted user. Every protocol reaches files through this class, which maps
-// client paths to real ones, checks the root's access list and makes the system calls as the user.
-// No path leaves the roots, not even through a symbolic link. A link into another root needs the
-// rights of both.
+// The server's files as one session sees them: the user's virtual roots side by side in "/", the
+// home as "/" for a user who is restricted to it, or the whole file system for an unrestricted one.
+// Every protocol reaches files through this class, which maps client paths to real ones, checks the
+// root's access list and makes the system calls as the user. No path leaves the roots, not even
+// through a symbolic link. A link into another root needs the rights of both.
 //
 // Paths are UTF-8. A relative client path starts at the default directory. Completions run in the
 // daemon's identity; callers that would only wait for them use file_calls (FileCalls.h).
@@ -28,29 +28,33 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   ~VirtualFileSystem() override;
   // The SFTP version of the attribute records that operations return.
   void SetAttributeVersion(uint32_t version) { attributeVersion_ = version; }
-  // Sets up the roots that the configuration grants the user, and chooses the default directory. A
-  // failure has been logged and its triggers have been fired when `done` gets it, in the words of
-  // the log and in those for the client.
+  // Sets up the roots that the configuration grants the user, and chooses the default directory.
+  // `done` gets a failure in two wordings. By then it has been logged, and its triggers have been
+  // fired.
   void SetupConfiguredRoots(
       std::function<void(const Status& forLog, const Status& forClient)> done);
-  // Appends one root to GetRoots(); a failure is logged.
+  // Adds one root behind the others, and logs a failure. A root that can't be opened is listed all
+  // the same (VirtualDirectory::isAway).
   bool AddVirtualDirectory(const VirtualRoot& root);
   bool IsReady() const;  // whether there are files to serve, and a default directory
 
   // ---- Files and directories. ----
-  // The virtual top directory opens too, as an IDirectoryHandle.
+  // Opens a file, new or not. The virtual top directory "/" opens, too, as an IDirectoryHandle.
   void CreateFile(const VString& path, OpenRequest request, Completion<HandlePointer> done);
-  // With `watch`, the handle tells of changes instead of the entries.
+  // With `watch`, the handle is to tell of changes instead of the entries, which none can do yet.
   void OpenDirectory(const VString& path, Completion<VUnknownPointer<IDirectoryHandle>> done,
                      const std::optional<WatchRequest>& watch = {});
   void Stat(const VString& path, uint32_t attributes, AttribCompletion done);
   void LStat(const VString& path, uint32_t attributes, AttribCompletion done);
   void SetStat(const VString& path, SSH2::SftpAttrib attributes, StatusCompletion done);
   void GetSpaceAvailable(const VString& path, Completion<SSH2::vfstat> done);
-  // Describes the volume that holds the path; for an empty path, all volumes within the roots.
+  // Describes the volume that holds the path. Fails with ENOENT if the top directory of that volume
+  // lies outside the roots. For an empty path, describes all volumes whose top directory lies
+  // inside.
   using Volumes = std::vector<VVolumeIterator::VolumeInformation>;
   void GetVolumeInformation(const VString& path, Completion<Volumes> done);
-  // Fires "Upload Failed" or "Download Failed" for a transfer that never got a handle.
+  // Fires "Upload Failed" or "Download Failed" for a transfer whose handle doesn't: mostly because
+  // the file couldn't be opened.
   void FireFileTrigger(bool isUpload, const VString& path, uint32_t error);
 
   // ---- Names. ----
@@ -93,7 +97,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // ".." need exist.
   Status MakeAbsoluteClientPath(VString& path) const;
   Status ComposeClientPath(VString& path, const VString& base) const;
-  // The client path without links, as clients ask for it by SFTP's REALPATH.
+  // The client path without links, as clients ask for it by SFTP's REALPATH. In a remote root, the
+  // path keeps its links.
   struct CanonicalPath {
     VString path;
     std::optional<SSH2::SftpAttrib> attributes;
@@ -105,15 +110,16 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
 
   // ---- Roots, and real paths. ----
   bool IsUnrestricted() const { return isUnrestricted_; }
-  // Whether the user is confined to the home directory while no roots are configured.
+  // Whether the user is restricted to the home directory if no roots are configured.
   bool IsRestrictedToHome() const;
   const std::vector<VirtualDirectory>& GetRoots() const { return roots_; }
   bool IsRemoteRoot(std::optional<size_t> root) const;
   struct RealPath {
     VString path;                     // in the root's back end, links not resolved
     std::optional<size_t> root = {};  // index in GetRoots(); none for an unrestricted user
-    VString target = {};              // with links resolved; set within local roots
-    bool isNew = false;               // nothing has this name yet; set within local roots
+    VString target = {};              // with links resolved; always set within local roots
+    // Nothing has this name yet. Known only if `target` is set, and not for Place::NameItself.
+    bool isNew = false;
 
     // The path that was checked, and so the one to work on.
     const VString& GetTarget() const { return target.IsEmpty() ? path : target; }
@@ -134,7 +140,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Turns a real path into the client's, by way of the preferred root if that holds the path, else
   // of the first one that does.
   Status RealToClientPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
-  // Whether the parent folder of the path is missing. In a remote root it never counts as missing.
+  // Whether the parent folder of the path is missing. In a remote root, and outside all roots, it
+  // never counts as missing.
   bool IsFolderMissing(const VString& path) const;
 
   // Removes the times when "Use Server Timestamp for SFTP Uploads" is set.
@@ -174,8 +181,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
     Target,      // of a new symbolic link: its folders may be missing, too
     NameItself,  // there or missing, as for a deletion or a new directory
   };
-  // Resolves the path, checks the rights and calls `work` within RunAsAccountOf. Where the path
-  // could not be resolved, `work` gets the client path.
+  // Resolves the path, checks the rights and calls `work` within RunAsAccountOf. If the path can't
+  // be resolved, `work` gets the failure and the client path.
   using Work = std::function<void(const Status&, const RealPath&)>;
   void WorkOn(const VString& path, Place place, uint32_t rights, const Work& work) const;
   // Runs `work` as the user; for a remote root, as the daemon. Fails without running it when the
@@ -195,8 +202,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   IVirtualRootBackEnd& GetBackEnd(const RealPath& at) const;
   bool AreServedTogether(const RealPath& a, const RealPath& b) const;
 
-  // ---- Where its links lead. ----
-  // Called within RunAsAccountOf. After a failure, `at.target` is the last folder that was reached.
+  // ---- Where the links in a path lead. ----
+  // Called within RunAsAccountOf. After a failure in a local root, `at.target` tells how far the
+  // path could be followed.
   Status FollowLinks(RealPath& at, Place place) const;
   Status FollowByName(const VString& path, Place place, RealPath& at) const;
   PathWalk WalkPath(const VString& path) const;
@@ -228,13 +236,14 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status GetParent(const VString& path, VString& parent) const;  // both are client paths
 
   // ---- Parts of single operations. ----
-  // Tries to open the file with links refused, which suffices for most paths. False if the path may
-  // hold a link: then the caller has to follow and check the links.
+  // Tries to open the file with links refused, which suffices for most paths. Else returns false
+  // without calling `done`: then the caller has to take the longer way through WorkOn.
   bool OpenWithoutLinks(const VString& path, const OpenRequest& request,
                         const Completion<HandlePointer>& done) const;
   void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;
-  // Checks the name of a file whose content will change: both the one that the client gave and the
-  // one to which it leads, which is left in `at.target`.
+  // For a file whose content will change: checks the name that the client has sent, and the one to
+  // which it leads. If this follows links, it sets `at.target`, so that the caller opens the file
+  // that was checked.
   Status CheckOpenedName(RealPath& at, uint32_t operation) const;
   Status CopyFoundFile(const RealPath& from, RealPath to, bool overwrite,
                        SSH2::SftpAttrib attributes) const;

@@ -66,7 +66,8 @@ bool VirtualFileSystem::OpenWithoutLinks(const VString& path, const OpenRequest&
   if (!MapToRoot(path, at) || !at.root || !IsLocal(at)) return false;
   if (std::string_view(at.path).ends_with('/')) return false;
   at.target = at.path;
-  // Whether a file may be created depends on where the path leads.
+  // If OpenAt may refuse to create the file, the path is followed first: it may have a missing
+  // folder, and the client must hear of that instead.
   const bool mayCreate = !HasNameRules(session_) && HasRights(at, root_right::kCreateFile);
   if (IsCreating(request.flags) && !mayCreate) return false;
   if (!HasRights(at, GetNeededRights(request))) return false;
@@ -74,7 +75,8 @@ bool VirtualFileSystem::OpenWithoutLinks(const VString& path, const OpenRequest&
   bool isDone = false;
   const auto finish = [&](const Status& status, auto file) {
     const uint32_t error = status.GetId();
-    // ELOOP means that the path holds a link. The others may come from a link to nothing.
+    // ELOOP means that the path holds a link, and EEXIST may come from a link to nothing. After
+    // ENOENT, WorkOn finds out whether only the file is missing, its folder or the whole root.
     isDone = error != ELOOP && error != ENOENT && error != EEXIST;
     if (isDone) done(status, std::move(file));
   };

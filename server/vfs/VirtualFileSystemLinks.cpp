@@ -71,8 +71,9 @@ Status VirtualFileSystem::NewLink::Check() const {
   if (!files_.AreServedTogether(name_, file_)) return Status(EXDEV);
   const Status named = CheckFileName(files_.session_, name_.path, msg::CreateLink);
   if (!named || files_.IsLocal(name_)) return named;
-  // Another server would follow a link in the path of a root wherever it leads. Here,
-  // ResolveRootPath follows none that a user made.
+  // On another server, no link may take the place of a root or of a folder above one: that server
+  // would follow it anywhere. On this machine, ResolveRootPath follows no link that a user has
+  // made.
   const RootReach reach(files_.session_, *files_.GetRoot(name_), files_.roots_);
   return Status(reach.IsOnWayToRoot(name_.path, /*isDirectory=*/false) ? EACCES : 0);
 }
@@ -89,8 +90,8 @@ StatusCompletion VirtualFileSystem::NewLink::LogBefore(const StatusCompletion& d
 void VirtualFileSystem::NewLink::CreateSymbolic(const VString& written,
                                                 const StatusCompletion& done) const {
   Status allowed = Check();
-  // Another server would create the file that the link names, if a client opens the link for
-  // writing.
+  // A program on the other server that writes through the link may create the file that it names.
+  // So that name is checked, too.
   if (allowed && !files_.IsLocal(file_)) {
     allowed = CheckFileName(files_.session_, file_.path, msg::CreateLink);
   }

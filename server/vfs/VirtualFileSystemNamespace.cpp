@@ -22,8 +22,8 @@ void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib at
            if (!found) return finish(ExplainUnplaced(found, path));
            const Status allowed = CheckCharacters(session_, at.path, msg::CreateDirectory);
            if (!allowed) return finish(allowed);
-           // Some clients create a private folder and open it to others later. This user may not
-           // change the mode of folders, so the folder would stay private.
+           // Some clients create a private folder and open it to others later. If the user may not
+           // change the mode of folders, the folder would stay private.
            if (!MayChangeFolders(IsLocal(at))) attributes.DropAccess();
            GetBackEnd(at).CreateDirectory(at.GetTarget(), attributes, finish);
          });

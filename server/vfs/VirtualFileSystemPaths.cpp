@@ -27,7 +27,7 @@
 
 Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
   VString absolute = path;
-  // In any other syntax, doubled separators are removed anyway.
+  // Without network paths, doubled separators are removed anyway.
   if (syntax_.hasNetworkPaths && session_.GetConfig()->RemoveDuplicatePathSeparators) {
     absolute.Replace("//", "/");
   }
@@ -59,7 +59,7 @@ Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& ba
   return status;
 }
 
-// ---- Where its links lead. ----
+// ---- Where the links in a path lead. ----
 
 Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
   assert(isServing_);  // else the daemon would look, which may see more than the user
@@ -101,8 +101,8 @@ Status VirtualFileSystem::FollowByName(const VString& path, Place place, RealPat
   return Status(IsShown(at.target) ? error : ENOENT);
 }
 
-// A walk looks only into folders that the client may know: by a link that leads out of the roots
-// and back, a user could learn what exists outside.
+// The walk hides what lies outside the roots: by a link that leads out of them and back, a user
+// could learn what exists there.
 PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
   PathWalk walk(path, [this](const VString& directory) { return IsShown(directory); });
   if (!top_.IsEmpty()) {
@@ -120,9 +120,10 @@ bool VirtualFileSystem::BeginsAtTop(std::string_view link) const {
   return !IsPathWithin(link, VUnicodeToUTF8(home));
 }
 
-// Internal users share one account. A link that this account has made is followed by other users
-// only to what lies below the link's own folder. An internal user also follows such links in a root
-// of their own.
+// Whether the path leads through a link that an internal user may have made as a trap for others.
+// Internal users share one account, so the owner of a link doesn't tell which of them has made it.
+// That account's links lead users only to what lies below the link's own folder. But an internal
+// user may follow them anywhere from a root that is this user's alone.
 bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
   const UserPointer user = session_.GetUser();
   if (walk.GetFollowedLinks().empty() || !user) return false;
@@ -159,7 +160,7 @@ bool VirtualFileSystem::IsWithinRoots(std::string_view target) const {
   });
 }
 
-// Whether the client may know that the directory exists: it lies in a root or above one.
+// Whether the client may know of the path: it lies in a root or above one.
 bool VirtualFileSystem::IsShown(std::string_view directory) const {
   return isUnrestricted_ || std::ranges::any_of(roots_, [directory](const VirtualDirectory& root) {
            return root.isLocal && (IsPathWithin(directory, root.directory) ||
@@ -335,7 +336,7 @@ void VirtualFileSystem::FindCanonicalPath(const VString& path, Completion<Canoni
            if (!found) return done(found, {});
            const auto answer = [this, done, path, at](const Status& status, auto canonical) {
              if (!status) return done(status, {});
-             // The real path on another server says nothing here.
+             // A real path on another server means nothing to the client.
              VString shown = IsLocal(at) ? canonical->path : path;
              const Status converted =
                  IsLocal(at) ? RealToClientPath(shown, at.root) : MakeAbsoluteClientPath(shown);

@@ -90,8 +90,10 @@ Status VirtualFileSystem::Move::Report(const Status& status) const {
 
 // ---- Why it may be refused. ----
 
-// Here are all reasons to refuse a rename, but for those of the system itself and a few of SFTP and
-// HTTPS. For a local rename, FixedPlaces keeps other sessions from moving folders meanwhile.
+// Checks the rules for renames; SFTP and HTTPS have a few more. Before this, WorkOn has refused
+// paths that the user can't reach, and ChooseWhetherToReplace has found out whether the user may
+// replace what has the new name. For a local rename, FixedPlaces keeps other sessions from moving
+// folders meanwhile.
 Status VirtualFileSystem::Move::Check() const {
   // With this answer, clients copy the file and delete the old one.
   if (!files_.AreServedTogether(from_, to_)) return Status(EXDEV);
@@ -101,7 +103,7 @@ Status VirtualFileSystem::Move::Check() const {
                          files_.HasRights(to_, kCreating.For(isDirectory_));
   if (!hasRights || KeepsReading() || OpensOtherRoot()) return Status(EACCES);
 
-  // A folder that another one replaces is deleted with all that it holds.
+  // The folder that is replaced is deleted with all that it holds. So neither may hold the other.
   const bool isNested = IsPathWithin(from_.GetTarget(), to_.GetTarget()) ||
                         IsPathWithin(to_.GetTarget(), from_.GetTarget());
   if (ReplacesFolder() && isNested) return Status(EACCES);
@@ -136,9 +138,10 @@ bool VirtualFileSystem::Move::OpensOtherRoot() const {
   const RootReach reach(files_.session_, *root, files_.roots_);
   const VString &source = from_.GetTarget(), &target = to_.GetTarget();
   if (!mayChangeRoot && !reach.StaysInItsRoots(source, target)) return true;
-  // Another server would follow a link in the path of a root wherever it leads. Here,
-  // ResolveRootPath follows only links that the administrator has made, but can't tell whether a
-  // user has moved them.
+  // A link in the path of a root would give the user that root's rights wherever the link leads.
+  // Another server follows any link there, so the new name must not be on the way to a root at all.
+  // On this machine, ResolveRootPath follows only links that the administrator has made. The user
+  // could still move one of these there, so only moving links is refused.
   return AreLocal() ? reach.PutsLinkOnWayToRoot(source, target)
                     : reach.IsOnWayToRoot(to_.path, isDirectory_);
 }
@@ -157,7 +160,7 @@ bool VirtualFileSystem::Move::MayMoveToOtherRoot() const {
 // ---- What has the new name. ----
 
 // Over HTTP, a directory that is moved replaces a directory with the new name and all that it
-// holds; without kOverwrite only an empty one.
+// holds; with kNative alone, only an empty one.
 bool VirtualFileSystem::Move::ReplacesFolder() const {
   const bool isWeb = files_.protocol_ == Protocol::Http || files_.protocol_ == Protocol::Https;
   return isWeb && isDirectory_ && (flags_ & kReplacing);

@@ -146,8 +146,10 @@ VString VirtualFileSystem::RootSetup::FindConfiguredHome() const {
   return groupHome;
 }
 
-// `home` is the root that the configuration marks as the user's home; empty for none. If it can't
-// be opened, the session begins in "/": in another root, the user might replace other files.
+// `home` is the root that the configuration marks as the user's home. If there is none, the session
+// begins in the account's home directory, or in "/" if no root shows that. If there is one but it
+// can't be opened, the session begins in "/", too: in another root, the user might replace other
+// files.
 void VirtualFileSystem::RootSetup::ChooseDefaultDirectory(const VString& home) {
   const auto root = std::ranges::find(roots_, home, &VirtualDirectory::virtualPath);
   if (root != roots_.end() && !root->isAway) {
@@ -213,14 +215,16 @@ static bool HasVariable(const VirtualRoot& root, const wchar_t* variable) {
   return ReplaceToken(directory, variable, L"", /*caseSensitive=*/false) != VUnicodeString::npos;
 }
 
-// Adds the root. If it is a local one, the user must be able to enter its directory.
+// Adds the root. Fails if it is a local one and the user can't enter its directory; then the root
+// is marked as away.
 Status VirtualFileSystem::RootSetup::Open(const VirtualRoot& root, VirtualDirectory& directory) {
   roots_.push_back(directory);
   if (!directory.isLocal) return {};
   RealPath at{directory.directory, roots_.size() - 1};
   Status status(EACCES);
   (void)files_.RunAsAccountOf(at, [&] { status = ResolveRootPath(session_, at.path); });
-  // In a chroot made by sshd, "/" may have been the user's home.
+  // An account for a chroot that sshd makes may have "/" as its home. Without the chroot, that is
+  // the whole machine.
   if (status && at.path == "/" && HasVariable(root, L"$HOME")) {
     status = Status(msg::HomeIsWholeMachine);
   }

@@ -5,8 +5,8 @@
 
 class VirtualFileSystem;
 
-// For a user with roots, paths arrive with their links resolved, so a link in one of them is
-// refused.
+// For a user with roots, paths arrive with their links resolved. A link that is still found in one
+// has been put there since, and is refused.
 Links GetLinkRule(const VirtualFileSystem& files);
 
 // Whether a new file or folder gets the permissions that the client has sent.
