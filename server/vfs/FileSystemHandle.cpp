@@ -41,7 +41,7 @@ void FileSystemHandle::RunAsOpener(const std::function<void()>& work) const {
 static VReportMessageParams MakeTransferMessage(const FileTransfer& transfer,
                                                 const IClientSession& session, const VString& path,
                                                 uint32_t reason) {
-  const bool isUpload = transfer.IsUpload(), isDownload = transfer.IsDownload();
+  const bool isUpload = transfer.isUpload, isDownload = transfer.IsDownload();
   const uint32_t id = isUpload && isDownload ? msg::FileUploadedAndDownloaded
                       : isUpload             ? msg::FileUploaded
                       : isDownload           ? msg::FileDownloaded
@@ -100,7 +100,7 @@ void FileSystemHandle::ReportTransfer(const FileTransfer& transfer, uint32_t rea
                                   .error = error},
                                  substitutions);
   };
-  if (transfer.IsUpload()) {
+  if (transfer.isUpload) {
     const uint32_t error = transfer.GetUploadError(reason);
     if (isListed) session.GetTransferredFiles().AddUploaded(realPath_, error == 0);
     if (error == 0 || firesOnError) fire(TriggerEvent::Upload, error);

@@ -20,9 +20,8 @@ struct FileTransfer {
     if (lostData == 0) lostData = error;
   }
 
-  bool IsUpload() const { return isUpload || bytesReceived > 0; }
   // A file opened to be read, without a byte being read, counts as an empty download.
-  bool IsDownload() const { return bytesSent > 0 || (!IsUpload() && canRead); }
+  bool IsDownload() const { return bytesSent > 0 || (!isUpload && canRead); }
 
   // Why the upload has failed; 0 for a success. `reason` is that of FileSystemHandle::Close.
   uint32_t GetUploadError(uint32_t reason) const {
@@ -30,7 +29,7 @@ struct FileTransfer {
   }
   // The failure that the log shows. For an upload, a mode that couldn't be set doesn't count.
   uint32_t GetLoss(uint32_t reason) const {
-    return IsUpload() ? (lostData ? lostData : reason) : GetDownloadError(reason);
+    return isUpload ? (lostData ? lostData : reason) : GetDownloadError(reason);
   }
   // A download that reached the end of the file succeeded, whatever failed afterwards.
   uint32_t GetDownloadError(uint32_t reason) const {
