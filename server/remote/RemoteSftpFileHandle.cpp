@@ -112,7 +112,8 @@ void RemoteSftpFileHandle::Stat(uint32_t attributes, AttribCompletion done) {
 void RemoteSftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
                                            StatusCompletion done) {
   const bool mayBeFolder = !canWrite_;
-  if (!mayBeFolder || !attributes.SetsAccess() || owner_->MayChangeFolders(/*areLocal=*/false)) {
+  if (!mayBeFolder || !attributes.SetsAccess() ||
+      owner_->MayChangeFolderAccess(/*areLocal=*/false)) {
     return SendAttributes(attributes, std::move(done));
   }
   Stat(SSH2::sftp_attr::kPermissions,

@@ -158,7 +158,8 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
     };
     SftpAttrib wanted = attributes;
     wanted.permissions &= ~S_ISUID;
-    const bool keepsFolders = wanted.SetsAccess() && !files_->MayChangeFolders(/*areLocal=*/false);
+    const bool keepsFolders =
+        wanted.SetsAccess() && !files_->MayChangeFolderAccess(/*areLocal=*/false);
     const bool setsGroupId = wanted.Has(sftp_attr::kPermissions) && wanted.permissions & S_ISGID;
     if (!setsGroupId && !keepsFolders) return change(wanted);
     // S_ISGID on a folder only hands on the folder's group, so clients may set it. `keepsFolders`

@@ -35,8 +35,8 @@ void PathWalk::PutBack(const std::string& name) {
   rest_ = name + (mustBeFolder_ ? "/" : "") + rest_;
 }
 
-bool PathWalk::IsShown(const std::string& folder) const {
-  return !isShown_ || isShown_(FromSystemPath(folder));
+bool PathWalk::IsShown(const std::string& path) const {
+  return !isShown_ || isShown_(FromSystemPath(path));
 }
 
 // Clients may know the folders on the way to a root, but not why another name beside them can't be

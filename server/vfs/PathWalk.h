@@ -16,7 +16,7 @@ class PathWalk {
   // `isShown` tells which paths the user may know. Any other path that can't be followed looks
   // missing, whatever the reason. ".." in a hidden directory looks missing, too, unless it comes
   // from the text of a link in a hidden directory.
-  using Rule = std::function<bool(const VString& directory)>;
+  using Rule = std::function<bool(const VString& path)>;
   explicit PathWalk(const VString& path, Rule isShown = {});
   // Walks as after a chroot(2) to the directory: ".." doesn't leave it, and an absolute link begins
   // there if `beginsAtTop` accepts its text.
@@ -52,7 +52,7 @@ class PathWalk {
   void GoDown(const std::string& name, Held opened);
   // Puts the name that was taken, or the text of the link with that name, before the rest.
   void PutBack(const std::string& name);
-  bool IsShown(const std::string& folder) const;
+  bool IsShown(const std::string& path) const;
   void Stop(const std::string& name, int error);
 
   const Rule isShown_;

@@ -124,8 +124,10 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   source.AttachDescriptor(OpenMember(folder, name, O_RDONLY, opened));
   if (!source.IsOpen()) return ExplainUnopened();
   const timespec times[] = {opened.st_atim, opened.st_mtim};
-  const bool isDated = files_.session_.GetConfig()->UseServerTimestampforSFTPUploads;
-  const auto setTimes = [&](int file) { return isDated || IsSetIfOurs(futimens(file, times)); };
+  const bool keepsOwnTimes = files_.session_.GetConfig()->UseServerTimestampforSFTPUploads;
+  const auto setTimes = [&](int file) {
+    return keepsOwnTimes || IsSetIfOurs(futimens(file, times));
+  };
   return CopyOpenFile(source, opened, {target, name, opened.st_mode & ACCESSPERMS, setTimes},
                       files_.session_);
 }

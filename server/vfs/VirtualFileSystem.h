@@ -149,7 +149,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Removes mode and owner if `file` is an open folder whose access the user may not change.
   // Clients send them for each folder, and would take a refusal for a failed upload.
   void DropFolderAccess(int file, SSH2::SftpAttrib& attributes) const;
-  bool MayChangeFolders(bool areLocal) const;
+  bool MayChangeFolderAccess(bool areLocal) const;
   // A log record with the session's fields, and the file's where a path is given.
   VLogEvent MakeLogEvent(int32_t topic, const VString& path = {}, uint64_t bytesReceived = 0,
                          uint64_t bytesSent = 0) const;
@@ -212,7 +212,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsMisled(const PathWalk& walk) const;
   uid_t FindCommonAccount() const;
   bool IsWithinRoots(std::string_view target) const;
-  bool IsShown(std::string_view directory) const;
+  bool IsShown(std::string_view path) const;
   static Place GetPlaceOfLink(const VString& path);
   // Whether the root's directory has vanished since the log-in. Then its files must not look
   // missing: programs that mirror the root would take them for deleted.

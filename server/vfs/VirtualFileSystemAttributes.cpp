@@ -42,7 +42,7 @@ void VirtualFileSystem::DropClientTimestamps(SSH2::SftpAttrib& attributes) const
 
 void VirtualFileSystem::DropFolderAccess(int file, SSH2::SftpAttrib& attributes) const {
   struct stat found;
-  const bool isDropped = attributes.SetsAccess() && !MayChangeFolders(/*areLocal=*/true) &&
+  const bool isDropped = attributes.SetsAccess() && !MayChangeFolderAccess(/*areLocal=*/true) &&
                          fstat(file, &found) == 0 && S_ISDIR(found.st_mode);
   if (isDropped) attributes.DropAccess();
 }

@@ -24,7 +24,7 @@ void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib at
            if (!allowed) return finish(allowed);
            // Some clients create a private folder and open it to others later. If the user may not
            // change the mode of folders, the folder would stay private.
-           if (!MayChangeFolders(IsLocal(at))) attributes.DropAccess();
+           if (!MayChangeFolderAccess(IsLocal(at))) attributes.DropAccess();
            GetBackEnd(at).CreateDirectory(at.GetTarget(), attributes, finish);
          });
 }

@@ -104,7 +104,7 @@ Status VirtualFileSystem::FollowByName(const VString& path, Place place, RealPat
 // The walk hides what lies outside the roots: by a link that leads out of them and back, a user
 // could learn what exists there.
 PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
-  PathWalk walk(path, [this](const VString& directory) { return IsShown(directory); });
+  PathWalk walk(path, [this](const VString& reached) { return IsShown(reached); });
   if (!top_.IsEmpty()) {
     walk.SetTop(top_, [this](const VString& link) { return BeginsAtTop(link); });
   }
@@ -161,10 +161,10 @@ bool VirtualFileSystem::IsWithinRoots(std::string_view target) const {
 }
 
 // Whether the client may know of the path: it lies in a root or above one.
-bool VirtualFileSystem::IsShown(std::string_view directory) const {
-  return isUnrestricted_ || std::ranges::any_of(roots_, [directory](const VirtualDirectory& root) {
-           return root.isLocal && (IsPathWithin(directory, root.directory) ||
-                                   IsPathWithin(root.directory, directory));
+bool VirtualFileSystem::IsShown(std::string_view path) const {
+  return isUnrestricted_ || std::ranges::any_of(roots_, [path](const VirtualDirectory& root) {
+           return root.isLocal &&
+                  (IsPathWithin(path, root.directory) || IsPathWithin(root.directory, path));
          });
 }
 

@@ -35,7 +35,7 @@ class VirtualFileSystem::Move {
  private:
   Status Check() const;
   bool KeepsReading() const;
-  bool OpensOtherRoot() const;
+  bool GainsRights() const;
   bool MayMoveToOtherRoot() const;
   bool AreLocal() const { return files_.IsLocal(from_) && files_.IsLocal(to_); }
 
@@ -101,7 +101,7 @@ Status VirtualFileSystem::Move::Check() const {
 
   const bool hasRights = files_.HasRights(from_, kDeleting.For(isDirectory_)) &&
                          files_.HasRights(to_, kCreating.For(isDirectory_));
-  if (!hasRights || KeepsReading() || OpensOtherRoot()) return Status(EACCES);
+  if (!hasRights || KeepsReading() || GainsRights()) return Status(EACCES);
 
   // The folder that is replaced is deleted with all that it holds. So neither may hold the other.
   const bool isNested = IsPathWithin(from_.GetTarget(), to_.GetTarget()) ||
@@ -127,9 +127,9 @@ bool VirtualFileSystem::Move::KeepsReading() const {
   return mayRead(from_) && !mayRead(to_);
 }
 
-// Roots may lie within each other, so a new name can bring a file into another root, or put a link
-// into the path of one.
-bool VirtualFileSystem::Move::OpensOtherRoot() const {
+// Whether the rename would give the user rights that the roots don't grant. Roots may lie within
+// each other, so a new name can bring a file into another root, or put a link into the path of one.
+bool VirtualFileSystem::Move::GainsRights() const {
   const VirtualDirectory* const root = files_.GetRoot(to_);
   if (!root) return false;
   const bool mayChangeRoot = MayMoveToOtherRoot();

@@ -178,9 +178,9 @@ bool VirtualFileSystem::RootSetup::Add(const VirtualRoot& root) {
   // Remote roots aren't checked, as every log-in would wait for their servers.
   const bool isVerbose =
       directory.isLocal && session_.GetConfig()->LogTopicDebugLevel >= kLevelOfEachRoot;
-  const VUnicodeString server =
+  const VUnicodeString who =
       VReportMessageParams(msg::RootUser).With(user->GetDisplayName()).GetSingleLineTextTrimmed();
-  if (isVerbose) LogForSession(session_, topic::kDebug, describe(msg::RootBeingChecked, server));
+  if (isVerbose) LogForSession(session_, topic::kDebug, describe(msg::RootBeingChecked, who));
 
   uint32_t refusal = FindRefusal(directory);
   Status opened;
@@ -190,7 +190,7 @@ bool VirtualFileSystem::RootSetup::Add(const VirtualRoot& root) {
   }
   if (refusal != 0 || isVerbose) {
     VReportMessageParams outcome = refusal != 0 ? describe(refusal, user->GetDisplayName())
-                                                : describe(msg::RootAccessible, server);
+                                                : describe(msg::RootAccessible, who);
     outcome.With(opened.GetReport().GetSingleLineTextTrimmed())
         .With(std::to_wstring(VFileTimeToSeconds(VGetElapsedSince(start))));
     LogForSession(session_, refusal != 0 ? topic::kFiles : topic::kDebug, outcome);
