@@ -34,8 +34,9 @@ static Deletion DeleteMembers(VirtualFileSystem& files, const std::string& path,
   return {reader.GetEndStatus(), path};
 }
 
-// Some servers describe a link as the folder that it leads to. A folder is first deleted as if it
-// were empty: if the user may not delete it, its members must stay, too.
+// Some servers describe a link as the folder that it leads to, so each folder may be a link. A real
+// folder is first deleted as if it were empty: if the user may not delete it, its members must
+// stay, too.
 static Deletion DeleteByPaths(VirtualFileSystem& files, const std::string& path, int depth) {
   if (file_calls::IsLink(files, path)) return {DeleteFile(files, path).status, path};
   const Status alone = file_calls::DeleteDirectory(files, path);

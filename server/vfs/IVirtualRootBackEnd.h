@@ -35,7 +35,8 @@ enum : uint32_t { kOverwrite = 0x1, kAtomic = 0x2, kNative = 0x4 };
 class IVirtualRootBackEnd : public IUnknown {
  public:
   virtual void Disconnect() {}  // called when the session's file system ends
-  // Whether the other server has just failed to answer. Then listings don't wait for it.
+  // Whether the other server has lately failed to answer, or refused the log-in. Then listings
+  // don't wait for it.
   virtual bool IsKnownToBeAway() const { return false; }
 
   virtual void CreateFile(const VString& path, OpenRequest request,

@@ -53,7 +53,7 @@ Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntr
 }
 
 // At the top of a root, ".." gets the root's own attributes. Those of the folder above could tell
-// the number of customers, or when the last one came.
+// how many customers have a folder there, or when the last one came.
 bool LocalDirectoryHandle::IsAtTop() const {
   VString above = VGetDirectoryPart(GetRealPath());
   return !owner_->RealToClientPath(above);

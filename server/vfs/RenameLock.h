@@ -2,9 +2,9 @@
 
 #include <sys/types.h>
 
-// Held while a file or folder is moved from one folder to another. Such moves within one file
-// system wait for each other, whatever daemon they come from. So no other session moves a folder
-// between a session's last check of the rules and its rename.
+// Held while a file or folder is moved from one folder to another, or gets a hard link there. Such
+// moves and links within one file system wait for each other, whatever daemon they come from. So no
+// other session moves a folder between a session's last check of the rules and its system call.
 class RenameLock {
  public:
   // Called by the master before its first fork. All daemons open the same file. If it can't be

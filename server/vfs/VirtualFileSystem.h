@@ -21,7 +21,7 @@ class VirtualFileSystemUnix;
 // daemon's identity; callers that would only wait for them use file_calls (FileCalls.h).
 class VirtualFileSystem final : public VUnknown<IUnknown> {
  public:
-  enum class Protocol { Sftp, Scp, Ftp, Ftps, Http, Https };  // for the triggers' $Protocol
+  enum class Protocol { Sftp, Scp, Ftp, Ftps, Http, Https };
 
   // ---- When the session begins. ----
   VirtualFileSystem(IClientSession& session, Protocol protocol);  // the session must outlive it
