@@ -153,7 +153,7 @@ VString VirtualFileSystem::RootSetup::FindConfiguredHome() const {
 void VirtualFileSystem::RootSetup::ChooseDefaultDirectory(const VString& home) {
   const auto root = std::ranges::find(roots_, home, &VirtualDirectory::virtualPath);
   if (root != roots_.end() && !root->isAway) {
-    files_.defaultDirectory_ = files_.ToClientPath(home);
+    files_.defaultDirectory_ = home;
     return;
   }
   const VString real = VUnicodeToUTF8(session_.GetUser()->GetHomeDirectory(/*create=*/true));
