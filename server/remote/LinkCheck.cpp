@@ -14,7 +14,7 @@ using namespace SSH2;
 namespace {
 
 // Asks about the folder and the last name at the same time, and then about the target if the last
-// name is a link.
+// name is a link that the request will follow.
 struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   // Returns the sink for one answer, from which `keep` takes what it needs. The last answer that
   // is outstanding calls `whenAnswered`.
@@ -82,8 +82,8 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   }
 
   // Whether the last name is a link although LSTAT doesn't say so. Some servers follow links even
-  // in LSTAT and REMOVE, so only REALPATH shows them. Other servers resolve only the folders of a
-  // path, and leave its last name as it is.
+  // in LSTAT and REMOVE. Only REALPATH shows such a link: its answer is another path than that name
+  // in its folder.
   bool IsHiddenLink() const {
     VString name;
     VSplitPath(path, name);

@@ -49,7 +49,7 @@ class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
 
   const SSH2::SftpHandlePointer file_;
   const RemoteTrafficPointer traffic_;
-  uint64_t size_;
+  uint64_t size_;                              // where reading ahead stops
   std::deque<std::shared_ptr<Block>> blocks_;  // one after the other in the file
   std::optional<PendingRead> pending_;
   bool isServeQueued_ = false;

@@ -10,11 +10,11 @@
 // `report` tells how a request ended, or why a connection did.
 Status ToStatus(const SSH2::SftpReport& report);
 SSH2::SftpChannel::StatusSink ToStatusSink(StatusCompletion done);
-// The completion gets attributes of SFTP's `version`.
+// The completion gets the attributes as `version` of SFTP has them.
 SSH2::SftpChannel::StatSink ToStatSink(AttribCompletion done, uint32_t version);
 
 // A program with these bits would run as the account with which the daemon logs in to the server,
-// or with its group. So clients can't set them.
+// or with its group. So clients can't set them on files.
 constexpr uint32_t kIdentityBits = S_ISUID | S_ISGID;
 
 // Paths are UTF-8 in this daemon. A server that doesn't use UTF-8 gets the bytes that a local

@@ -72,9 +72,8 @@ bool RemoteLogin::GetRemoteAddress(VString* host, uint16_t* port) {
   return true;
 }
 
-// The compressions of the daemon's configuration, but with "none" first: the order of the SSH
-// client decides, which is this daemon here, and zlib is far slower than a connection between two
-// servers.
+// The configured compressions, but with "none" first: zlib is far slower than a connection between
+// two servers. The order of the SSH client decides, and here that is this daemon.
 AlgorithmLists RemoteLogin::GetAlgorithmLists() {
   VArray<VString> compressions;
   VSplitString(VString(config_->Compressions).c_str(), compressions, ',');

@@ -35,7 +35,7 @@ class RemoteSftpDirectoryHandle final : public IDirectoryHandle {
   const VString path_;
   SSH2::SftpHandlePointer directory_;  // null unless it is open
   bool isReading_ = false;
-  Status end_;  // a failure, or NoMoreFiles, once the server has no further entries
+  Status end_;  // success while the server may send more entries, then NoMoreFiles or a failure
   std::deque<DirectoryEntry> entries_;
   std::deque<PendingEntriesRequest> pending_;
 };

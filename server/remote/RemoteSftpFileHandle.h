@@ -35,6 +35,7 @@ class RemoteSftpFileHandle final : public IFileHandle {
   const RemoteTrafficPointer traffic_;
   const std::shared_ptr<ReadAhead> reads_;
   const std::shared_ptr<WriteBehind> writes_;
-  const bool canWrite_, appendsStream_;
+  const bool canWrite_;
+  const bool appendsStream_;  // for uploads that append, except those of SFTP clients: see Append
   std::optional<uint64_t> position_;  // only in text mode, where clients give no offsets
 };

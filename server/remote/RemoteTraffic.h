@@ -7,8 +7,8 @@
 
 class ReadAhead;
 
-// The data that the open files of one connection have under way. The limits hold for all of them
-// together, so that a client can't multiply them by opening many files.
+// The data that the open files of one connection have under way. All limits but one hold for these
+// files together, so that a client can't multiply them by opening many.
 struct RemoteTraffic {
   static constexpr size_t kMostWrittenBehind = 4 << 20;
   static constexpr size_t kMostReadAheadOfFile = 4 << 20, kMostReadAhead = 16 << 20;

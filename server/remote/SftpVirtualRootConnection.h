@@ -77,6 +77,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   template <class... Values, class Send>
   void Locate(VString path, LastName lastName, std::function<void(const Status&, Values...)> done,
               Send send);  // like Submit, when the channel is ready
+  // `there` is a path on the server, as Submit gives it to `send`.
   Status CheckNameForWriting(const VString& there) const;
   bool IsCommonRoot(const VString& there) const;
   LastName GetRuleForNewName() const;

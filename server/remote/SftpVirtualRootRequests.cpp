@@ -48,8 +48,9 @@ void SftpVirtualRootConnection::Locate(VString path, LastName lastName,
              });
 }
 
-// In SFTP version 3, servers only answer "failure" if a name exists already. Callers must be able
-// to tell this case from others, so this asks whether the name exists, and completes with EEXIST.
+// If a name exists already, servers of SFTP version 3 answer with a mere "failure". Callers must be
+// able to tell this case from others. So this asks whether the name exists, and completes with
+// EEXIST.
 static SftpChannel::StatusSink ExplainExistingName(const SftpChannelPointer& channel,
                                                    const VString& path, StatusCompletion done) {
   if (channel->GetVersion() > 3) return ToStatusSink(std::move(done));
@@ -208,7 +209,7 @@ void SftpVirtualRootConnection::GetSpaceAvailable(const VString& path, Completio
 // ---- Names. ----
 
 // If the user has several roots on the server, a link in a path may lead from one into another one
-// with other rights.
+// with other rights. Then a name behind a link is refused.
 LastName SftpVirtualRootConnection::GetRuleForNewName() const {
   const auto isHere = [this](const VirtualDirectory& root) {
     return !root.isLocal && root.remote.IsOnServerOf(settings_);

@@ -90,6 +90,7 @@ void WriteBehind::OnAnswer(uint64_t request, const SSH2::SftpReport& report, uin
 
 void WriteBehind::Confirm(StatusCompletion done) {
   const uint64_t sent = settled_ + isAnswered_.size();
+  // The gathered bytes will be one more request.
   waiting_.push_back({gathered_.empty() ? sent : sent + 1, std::move(done)});
   AnswerWaiting();
 }

@@ -12,7 +12,7 @@
 
 namespace SSH2 {
 
-// Which attributes a record has, as it says on the wire.
+// The bits by which a record says on the wire which attributes it has.
 namespace sftp_attr {
 enum : uint32_t {
   kSize = 0x1,
@@ -68,7 +68,7 @@ struct SftpExtendedPair {
   std::vector<uint8_t> data;
 };
 
-// The attributes of a file as SFTP knows them, in any version of the protocol from 3 to 6.
+// The attributes of a file as SFTP knows them, in any version of the protocol up to 6.
 class SftpAttrib {
  public:
   static constexpr uint32_t kLatestVersion = 6;  // which has all attributes
@@ -103,9 +103,11 @@ class SftpAttrib {
   // translated are added to `unknown`; the answer is false then, with the last one's reason in the
   // last error.
   bool ToSecurityAttributes(VStringArray* unknown = nullptr);
-  // Changes a file as far as the record says: size, times, permissions, and the owner and group in
-  // `security`. False with the first failure in the last error. Versions 3 and 4 try the steps that
-  // are left all the same; later ones refuse what can't be applied before any step.
+  // Sets a file's size, times, permissions, owner and group, as far as the record has them. Owner
+  // and group come from `security`, or from `uid` and `gid` if the record has only numbers. False
+  // with the first failure in the last error. Up to version 4, the remaining changes are then made
+  // all the same. In later ones they aren't, and a record with attributes that can't be set changes
+  // nothing.
   bool ApplyToFile(int fd) const;
   bool ApplyToFile(const char* nativePath) const;
 

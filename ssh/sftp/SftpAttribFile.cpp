@@ -125,7 +125,8 @@ bool Apply(const SftpAttrib& record, const Target& file) {
   }
   if (has(sftp_attr::kAccessTime | sftp_attr::kModifyTime)) {
     steps.Run([&] {
-      // Some file systems set none where one of them is to stay (UTIME_OMIT), and report success.
+      // Sets both times even if one is to stay: with UTIME_OMIT, some file systems set neither, and
+      // report success.
       struct stat present;
       if (file.GetStatus(present) != 0) return -1;
       const auto choose = [&](uint32_t attribute, const SftpAttribTime& time, timespec before) {

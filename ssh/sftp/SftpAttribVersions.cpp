@@ -33,7 +33,7 @@ bool ConvertForServer(SftpAttrib& attributes, uint32_t version) {
 SftpAttrib ConvertFromServer(SftpAttrib attributes, uint32_t version) {
   constexpr uint32_t kStandardAttributes = 0xFFFF;
   attributes.flags &= kStandardAttributes;
-  // Of a hostile server's thousands, clear() would keep the room.
+  // A hostile server may have sent thousands of pairs, and clear() would keep their memory.
   attributes.extended = std::vector<SftpExtendedPair>();
   if (attributes.version <= 3) NameAccountsByNumber(attributes);
 

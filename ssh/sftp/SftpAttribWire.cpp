@@ -9,7 +9,8 @@ namespace SSH2 {
 
 // ---- Writing. ----
 
-// Up to version 3 accounts are numbers. A name that is one counts; no other is looked up.
+// Up to version 3, accounts are sent as numbers. Returns kNoId for a name that isn't a number, as
+// names aren't looked up.
 static uint32_t GetNumericId(const VUnicodeString& name) {
   uint32_t id;
   return VParseUInt32(SftpLocalName(name).c_str(), &id) ? id : kNoId;

@@ -19,7 +19,7 @@ namespace {
 
 struct SpecialPrincipal {
   const wchar_t* name;
-  const wchar_t* account = nullptr;  // that stands for it here
+  const wchar_t* account = nullptr;  // the local account that it stands for
 };
 
 constexpr SpecialPrincipal kSpecialPrincipals[] = {
@@ -101,7 +101,7 @@ VUnicodeString SftpShownName(uint32_t id, bool isGroup) {
   return SftpLocalName(found->second);
 }
 
-// The name of a directory's account may hold an «@» itself.
+// Names of accounts in a directory service may hold an «@» themselves, so the last one counts.
 bool SftpIdFromName(const VUnicodeString& name, uint32_t* id, bool isGroup) {
   *id = kNoId;
   if (name.IsEmpty()) return true;

@@ -60,7 +60,7 @@ constexpr bool IsOnlyAppending(uint32_t access) {
   return IsWriting(access) && !(access & file_access::kWriteData);
 }
 
-// The same for versions 3 and 4.
+// How a file is opened in versions 3 and 4.
 namespace old_open_flag {
 enum : uint32_t {
   kReading = 0x1,

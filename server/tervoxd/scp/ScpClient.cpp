@@ -95,7 +95,7 @@ void ScpClient::CloseIfDone() {
   status->PutUInt32(channel->GetRemoteChannel());
   status->PutString("exit-status");
   status->PutBoolean(false);
-  status->PutUInt32(hasFailed_ ? 1 : 0);  // scripts take 255 for a broken connection
+  status->PutUInt32(hasFailed_ ? 1 : 0);  // not 255: scripts take that for a broken connection
   channel->SendPacket(status);
   channel->SendEof();
   channel->Close(/*detach=*/false, /*sendExitStatus=*/false);

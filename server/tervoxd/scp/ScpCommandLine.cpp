@@ -84,7 +84,7 @@ std::optional<ScpCommandLine> ScpCommandLine::Parse(const VUnicodeString& text) 
       command.paths.push_back(MakePath(word));
     } else if (word == L"--") {
       takesOptions = false;
-    } else if (word.starts_with(L"-l")) {  // a limit of speed, which the client keeps
+    } else if (word.starts_with(L"-l")) {  // a speed limit, which the client applies itself
       if (word.size() == 2) ++i;
     } else if (word.size() == 1 || !std::all_of(word.begin() + 1, word.end(), takeOption)) {
       return {};

@@ -35,7 +35,7 @@ void ScpDownload::Continue() {
   isMakingSteps_ = false;
 }
 
-// False when the client has to do something first.
+// False if the next step has to wait: for the client's answer, or for room to send.
 bool ScpDownload::MakeStep() {
   if (step_ == Step::SendData) return SendData();
   if (step_ != Step::ChooseItem) return TakeKeptAnswer();
@@ -59,7 +59,7 @@ bool ScpDownload::TakeKeptAnswer() {
   const size_t size = answers_.size() - data.size();
   answers_.erase(0, size);
   client_.Acknowledge(size);
-  if (answer == Answer::Incomplete) return hasEof_;
+  if (answer == Answer::Incomplete) return hasEof_;  // then the next step ends the transfer
 
   if (answer == Answer::Refusal) {  // the client wants nothing more of this item
     CloseItem(msg::ScpFileClosedAbnormally);

@@ -60,7 +60,7 @@ class ScpDownload final : public ScpTransfer {
   std::vector<Item> directories_;  // that are being sent, the innermost last
   std::optional<Item> item_;
 
-  Step step_ = Step::AnswerToEnd;  // the client begins
+  Step step_ = Step::AnswerToEnd;  // the client begins with a status byte
   bool isMakingSteps_ = false;
   bool hasEof_ = false;
   std::string answers_;  // received ahead, not read yet

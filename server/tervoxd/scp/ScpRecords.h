@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
-// The lines by which scp announces files and directories. Names are the bytes that they have on
-// disk.
+// The lines by which scp announces files and directories. Names are bytes as the client has them
+// (see ClientNames.h).
 
 // «T1700000000 0 1700000000 0»: the times of the file or directory that comes next.
 struct ScpTimes {

@@ -24,7 +24,7 @@ class ScpSubsystem final : public SubsystemSink<Interface::ScpSubsystem> {
   ScpSubsystem(IClientSession& session, SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel);
   ~ScpSubsystem() override;
 
-  // A command that can't be served ends the channel, and tells the client why.
+  // If the command can't be served, tells the client why and ends the channel.
   void Start(const VUnicodeString& commandLine);
 
  private:

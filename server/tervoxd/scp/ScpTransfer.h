@@ -14,7 +14,7 @@ class ScpTransfer {
   virtual void Receive(Bytes data) = 0;
   virtual void Continue() {}  // the window or the transport's queue has room again
   virtual void OnEof();
-  // No more input comes: an unfinished file is closed as a failure.
+  // No more input comes. A file whose data isn't complete is closed as a failure.
   virtual void Abandon() = 0;
 
  protected:

@@ -98,7 +98,7 @@ VString ScpUpload::GetPath(const ScpItem& item) const {
 void ScpUpload::BeginFile(const ScpItem& item) {
   const auto times = std::exchange(times_, {});
   const VString path = GetPath(item);
-  // Only to write: some servers behind a remote root refuse to open a file for reading as well.
+  // Doesn't ask to read the file: some servers behind a remote root take only uploads.
   OpenRequest request{open_flag::kCreateTruncate | open_flag::kBlockWrite, file_access::kWriteData};
   request.attributes.SetPermissions(item.mode & 0777);  // at once, as the file may hold a secret
   request.keepsContent = true;
@@ -118,8 +118,8 @@ void ScpUpload::Write(Bytes& data) {
   data = data.subspan(size);
 }
 
-// After the data the client sends its status, and the server answers with its own. If the client's
-// tells of a failure, TakeAnswer has answered already.
+// After the data the client sends its status, and the server answers with its own. If the client
+// has reported a failure, TakeAnswer has answered already.
 void ScpUpload::FinishFile(Answer answer) {
   File file = *std::exchange(file_, {});
   if (file.status && answer == Answer::Success) file.status = file.handle->CutOffRest();

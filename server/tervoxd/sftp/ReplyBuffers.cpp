@@ -11,7 +11,7 @@ static bool HasOneReference(SSH2::SSHPacket& packet) {
 
 SSH2::SSHPacketPointer ReplyBuffers::Take(size_t size) {
   if (size < kSmallestReused || size > capacity_) return MakeObject<SSH2::SSHPacket>(size);
-  // Always from the first, which is the likeliest to be in the processor's cache.
+  // Begins at the first packet, which is the likeliest to be in the processor's cache.
   for (const SSH2::SSHPacketPointer& packet : packets_) {
     if (!HasOneReference(*packet)) continue;
     packet->Truncate(0);

@@ -10,7 +10,7 @@
 
 using namespace SSH2;
 
-// Whatever isn't here is a failure and no more.
+// All other messages are sent as SSH_FX_FAILURE.
 static constexpr struct {
   uint32_t message;
   SftpStatusCode code;

@@ -87,7 +87,7 @@ SftpSubsystem::SftpSubsystem(IClientSession& session, IPacketPump& pump, IChanne
       knowsVersion4_(pump.CanDoSftpVersion4()),
       wantsVersionsAsPlainString_(pump.Has(SSH2::Capability::PlainSftpVersions)),
       sendsLinkFirst_(pump.Has(SSH2::Capability::SymlinkInDraftOrder)) {
-  constexpr size_t kWriteHeaderSize = 29;  // up to the data, with a handle of ours
+  constexpr size_t kWriteHeaderSize = 29;  // up to the data: this server's handles have 4 bytes
   packets_->EnableStreaming(kWriteHeaderSize);
   packets_->EnableYielding(GetTimerQueue());
   packets_->SetSink(this);
@@ -199,7 +199,7 @@ Status SftpSubsystem::ReadAttributes(uint32_t id, SSHPacket& request, SftpAttrib
       SendUnknownPrincipals(id, failure, unknown);
       return failure;
     }
-    attributes.flags &= ~kAccounts;  // the rest still counts
+    attributes.flags &= ~kAccounts;  // the other attributes are still set
   }
   for (const SftpExtendedPair& pair : attributes.extended) ReadExtensionPair(pair.name, pair.data);
   attributes.extended.clear();  // they say nothing about the file

@@ -215,8 +215,8 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
 
   int turns_ = 0;  // how many copies of Turn there are
   bool isInitialized_ = false;
-  // Normally equal. A client that selects "partial-v6" gets the requests and status codes of
-  // version 6, in the format of the version that was in use.
+  // The protocol's version. The two differ only if the client has selected "partial-v6": then OPEN,
+  // LINK and the status codes go by requestVersion_, which is 6, and all else by version_.
   uint32_t version_ = 0, requestVersion_ = 0;
   bool maySelectVersion_ = true;
 

@@ -60,8 +60,8 @@ void SftpSubsystem::AnswerLimits(uint32_t id, SSHPacket&) {
   Send(reply);
 }
 
-// With the names of users and groups, OpenSSH's client writes the lines of `ls -l` itself, in the
-// form that scripts know.
+// OpenSSH's client asks for the names of users and groups, and then writes the lines of `ls -l`
+// itself, in the form that scripts know.
 void SftpSubsystem::AnswerAccountNames(uint32_t id, SSHPacket& request) {
   const SSHPacketPointer reply = MakeReply(SSH_FXP_EXTENDED_REPLY, id);
   for (const bool isGroup : {false, true}) {
@@ -78,7 +78,7 @@ void SftpSubsystem::AnswerAccountNames(uint32_t id, SSHPacket& request) {
 }
 
 void SftpSubsystem::AnswerVolumeInformation(uint32_t id, SSHPacket& request) {
-  VString path;  // none: all volumes
+  VString path;  // stays empty if the client asks for all volumes
   const SSHPacketNoThrowScope noThrow(request);
   ReadPath(request, path);
   files_->GetVolumeInformation(path, [=, this, turn = Turn(*this)](const Status& status,

@@ -178,8 +178,8 @@ void SftpSubsystem::AnswerRead(uint32_t id, SSHPacket& request) {
                }
                reply->PutUInt32At(kDataHeadSize - sizeof length, static_cast<uint32_t>(*count));
                reply->Truncate(kDataHeadSize + *count);
-               // The send queue counts the length of replies, so a short one gets a buffer of its
-               // size.
+               // The limit of the send queue counts the length of replies, not their buffers. Short
+               // replies in large buffers would take much more memory than it allows.
                Send(*count < length / 4 ? MakeObject<SSHPacket>(*reply) : reply);
              });
 }
@@ -279,7 +279,7 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
 // ---- Directories and text. ----
 
 void SftpSubsystem::AnswerReadDirectory(uint32_t id, SSHPacket& request) {
-  constexpr size_t kMostEntries = 100;  // most clients wait for an answer before they ask again
+  constexpr size_t kMostEntries = 100;  // many, as most clients wait for each answer
   const auto directory = ReadHandle<IDirectoryHandle>(id, request);
   if (!directory) return;
   directory->GetNextEntries(

@@ -89,7 +89,8 @@ void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
   if (const Status read = ReadAttributes(id, request, attributes); !read) {
     return Log(msg::SftpNotChanged, path, read);
   }
-  // Before version 5 clients aren't told which attributes are supported, so others aren't refused.
+  // Clients of versions 3 and 4 don't look at the list of supported attributes. For them,
+  // attributes that can't be set are ignored.
   if (version_ >= 5 && attributes.flags & ~kAcceptedAttributes) {
     return SendStatus(id, Status(EOPNOTSUPP));
   }

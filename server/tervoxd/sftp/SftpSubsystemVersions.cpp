@@ -42,9 +42,9 @@ void SftpSubsystem::AnswerInit(SSHPacket& init) {
 
 bool SftpSubsystem::ChooseVersion(uint32_t offered) {
   const uint32_t forced = session_->GetConfig()->ForceSftpVersion;
-  // OpenSSH's own client knows only version 3. If it seems to know a newer one, a program is using
-  // `ssh` for its connection. That gets version 3, too: in newer ones, a program without a locale
-  // sees question marks in names.
+  // OpenSSH's own client knows only version 3. If it seems to offer a newer one, another program is
+  // using `ssh` for its connection. This program gets version 3, too: with a newer version it would
+  // see question marks in names if it runs without a locale.
   SetVersion(std::min(offered, knowsVersion4_ ? kNewestVersion : kOldestVersion));
   if (forced == 0) return true;
   if (offered < forced) {

@@ -2,7 +2,7 @@
 
 namespace SSH2 {
 
-// With its colon; empty when there is none.
+// The «root:» at the beginning of the path; empty if there is none.
 static std::string_view GetRoot(std::string_view path) {
   const size_t colon = path.find(':');
   return colon != 0 && colon < path.find('/') ? path.substr(0, colon + 1) : std::string_view();

@@ -15,7 +15,7 @@
 
 namespace SSH2 {
 
-// A request's length, type and number.
+// Where a request has its type, its number and, if it names a file, the path.
 static constexpr size_t kTypeOffset = 4, kIdOffset = 5, kPathOffset = 9;
 
 SftpChannel::SftpChannel(IPacketPump& pump, IDeferredProcedureDispatcher& dispatcher,
@@ -33,7 +33,7 @@ SftpChannel::~SftpChannel() = default;
 void SftpChannel::Start() {
   constexpr uint64_t kSmallest = 256, kLargestWindow = 1 << 30;
   constexpr uint64_t kUsualPacket = 32 << 10, kLargestPacket = 256 << 10;
-  constexpr uint32_t kLongestReply = 1 << 20;  // four times what any server may expect to be read
+  constexpr uint32_t kLongestReply = 1 << 20;  // four times kLongestRead
   const auto choose = [&](uint64_t size, uint64_t usual, uint64_t largest) {
     return static_cast<uint32_t>(size == 0 ? usual : std::clamp(size, kSmallest, largest));
   };

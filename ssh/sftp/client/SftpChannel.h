@@ -42,11 +42,11 @@ struct SftpName {
 class ISftpChannelSink : public IUnknown {
  public:
   virtual void OnReady() = 0;       // requests may be made
-  virtual void OnFirstRequest() {}  // is being sent, while none is outstanding
-  // Once, after all requests have failed; also for a channel that never opened. Message 0 after
-  // SftpChannel::Close.
+  virtual void OnFirstRequest() {}  // a request is sent while no other is outstanding
+  // Called once, after all outstanding requests have failed; also for a channel that never opened.
+  // Message 0 after SftpChannel::Close.
   virtual void OnChannelClosed(const VReportMessageParams& error) = 0;
-  virtual void OnServerText(const VString& /*text*/) {}  // its standard error, made printable
+  virtual void OnServerText(const VString& /*text*/) {}  // of its standard error
 };
 
 struct SftpChannelOptions {
@@ -55,15 +55,15 @@ struct SftpChannelOptions {
   bool asksForOpenEx = false;
   bool sendsOwnRequests = true;            // the two above, "limits" and "vendor-id"
   bool usesPosixRename = false;            // also in the versions whose RENAME can overwrite
-  std::optional<bool> usesUtf8Names = {};  // none: as the version has it
-  // If not, STAT, LSTAT and REALPATH are traced only when they fail, and no answer with attributes
-  // or names is.
+  std::optional<bool> usesUtf8Names = {};  // if not set, the version decides
+  // If false, STAT, LSTAT and REALPATH are traced only if they fail, and answers with attributes or
+  // names are never traced.
   bool tracesLooks = true;
   uint64_t window = 0;  // of the channel; 0 is the default
   uint32_t maxPacket = 0;
 };
 
-// The client's end of an SFTP session, versions 3 to 6. Requests are sent at once, however many are
+// The client's end of an SFTP session, up to version 6. Requests are sent at once, however many are
 // outstanding. Each one calls its sink exactly once, and never before it returns: from the dispatch
 // of the reply, or through the dispatcher when it couldn't be sent. A value comes with success
 // only. Paths are bytes as the server has them; attributes may be of any version.
@@ -94,11 +94,11 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   uint32_t GetVersion() const { return version_; }  // 0 until the server has answered
   const SftpServerInfo& GetServerInfo() const { return info_; }
   bool UsesUtf8Names() const;
-  uint32_t GetMaxReadLength() const;  // at least 1, as the next one
-  uint32_t GetMaxWriteLength() const;
-  // That this server takes, for callers that wait for each answer.
+  uint32_t GetMaxReadLength() const;   // at least 1
+  uint32_t GetMaxWriteLength() const;  // at least 1; the request fills one message of the channel
+  // The longest write that the server takes, for callers that wait for each answer.
   uint32_t GetLongestWrite() const;
-  // For a time limit, which is the owner's to keep.
+  // These let the owner set a time limit. The channel itself has none.
   bool HasOutstandingRequests() const { return freeIds_.size() < requests_.size(); }
   uint64_t GetReplyCount() const { return replies_; }
 
@@ -130,14 +130,14 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   void MakeDir(const VString& path, SftpAttrib attributes, StatusSink sink);
   void RemoveDir(const VString& path, StatusSink sink);
   void ReadLink(const VString& path, NameSink sink);
-  // In versions before 6 it takes an extension to make hard links, and a known server to make
-  // symbolic ones.
+  // Before version 6, hard links need an extension, and symbolic links a server whose order of the
+  // two paths is known.
   void CreateLink(const VString& link, const VString& target, bool symbolic, StatusSink sink);
-  // With kOverwrite in any version; a rename that fails leaves the target as it was.
+  // kOverwrite works in any version. A rename that fails leaves the target as it was.
   static constexpr uint32_t kOverwrite = 0x1;
   void Rename(const VString& from, const VString& to, uint32_t flags, StatusSink sink);
   enum class Check : uint8_t { None = 1, StatIfExists = 2, StatAlways = 3 };
-  // Of the path that the components lead to from `base`, in any version.
+  // Finds the real path of where the components lead from `base`, in any version.
   void RealPath(const VString& base, const std::vector<VString>& components, Check check,
                 NameSink sink);
   // One REALPATH of the whole path, also of a file. What an old server answers for a path that it
@@ -187,7 +187,7 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
     uint8_t type = 0;
     uint8_t replyType = 0;  // which it takes beside STATUS
     ReplySink sink;         // none: the entry is free
-    VString untraced;       // the path of a look
+    VString untraced;       // the path, if the request is traced only when it fails
   };
   bool CanCreateLink(bool symbolic) const;
   // Begin a request, whose fields the caller adds.
@@ -196,7 +196,7 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   SSHPacketPointer Begin(uint8_t type, const VString& path, int level, const wchar_t* trace);
   SSHPacketPointer BeginExtended(const char* name, const SSHPacket& data);
   bool IsUntraced(uint8_t type) const;
-  // A null request is one that this server can't be asked.
+  // `request` is null if the server doesn't know such requests: then the sink gets the failure.
   void Send(const SSHPacketPointer& request, uint8_t replyType, ReplySink sink,
             IQueueProgress* progress = nullptr);
   void SendForStatus(const SSHPacketPointer& request, StatusSink sink,

@@ -26,7 +26,7 @@ void SftpChannel::RealPath(const VString& base, const std::vector<VString>& comp
 
 void SftpChannel::ResolveLinks(const VString& path, NameSink sink) {
   const SSHPacketPointer request = Begin(SSH_FXP_REALPATH, path, kLevelEvents, kTrace);
-  // Without it, a server that knows version 6 may answer with the path as it came.
+  // Without a check, a server that knows version 6 may answer with the path as it came.
   const bool knowsCheck = version_ >= 6 || info_.versions.find('6') != VString::npos;
   if (knowsCheck) request->PutByte(static_cast<uint8_t>(Check::StatAlways));
   SendForName(request, std::move(sink));

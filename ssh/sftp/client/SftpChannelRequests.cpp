@@ -1,4 +1,4 @@
-// The requests that all servers know, and how their replies are read.
+// Requests, and how their replies are read.
 
 #include <algorithm>
 #include <cstdio>
@@ -115,7 +115,7 @@ static void TakeAccounts(const VString& longName, SftpAttrib& attributes) {
 
 std::vector<SftpName> SftpChannel::ReadNames(SSHPacket& reply) {
   constexpr uint32_t kMostNames = 1 << 16;  // each takes far more memory than its bytes here
-  const bool isOpenSsh = pump_.Has(Capability::CertificateAlgorithms);
+  const bool isOpenSsh = pump_.Has(Capability::CertificateAlgorithms);  // known of no other server
   uint32_t count;
   reply.GetUInt32(&count);
   if (options_.tracesLooks) pump_.Trace(kLevelServices, L"RECV : Names, count %1!u!", count);
@@ -140,9 +140,9 @@ void SftpChannel::Open(const VString& path, uint32_t access, uint32_t flags, Sft
   const SSHPacketPointer request = Begin(SSH_FXP_OPEN, path.length());
   request->PutString(path);
   if (version_ >= 5) {
-    // Most servers take the right to append for no right to write.
+    // Most servers refuse writes if the client has asked only for the right to append.
     if (access & file_access::kAppendData) access |= file_access::kWriteData;
-    // ProFTPD can append, but announces no flag for it. Written at offsets, the lines of several
+    // ProFTPD can append, but announces no flag for it. Without the flag, the lines of several
     // clients would replace each other.
     const bool isAtomic = info_.openFlags & open_flag::kAppendAtomic;
     if (flags & open_flag::kAppendAtomic && !isAtomic) flags |= open_flag::kAppend;

@@ -41,7 +41,7 @@ void SftpChannel::OnVersion(SSHPacket& packet) {
   ReleaseStartupHold();
 }
 
-// It must be the first request.
+// Sends "version-select", which must be the first request.
 void SftpChannel::SelectVersion() {
   // After version 3 this server converts names by its locale, which is often "C", and doesn't list
   // a folder with a name that it can't convert.
@@ -124,7 +124,7 @@ void SftpChannel::ReleaseStartupHold() {
   if (--startupHold_ == 0 && sink) sink->OnReady();
 }
 
-// ---- What follows from it. ----
+// ---- What requests to this server may look like. ----
 
 bool SftpChannel::UsesUtf8Names() const {
   return options_.usesUtf8Names.value_or(version_ > 3 || pump_.Has(kCrLfServer));
@@ -136,7 +136,6 @@ uint32_t SftpChannel::GetMaxReadLength() const {
   return channel ? channel->GetLocalMaxData() : kLongestRead;
 }
 
-// So that a request fills one message of the channel.
 uint32_t SftpChannel::GetMaxWriteLength() const {
   constexpr uint32_t kHeaderSize = 29, kTakenByAll = 32 << 10;
   const IChannel* const channel = GetChannel();

@@ -52,7 +52,7 @@ VUnicodeString SftpFileSystem::MakeValidName(const VUnicodeString& name) const {
 
 // ---- Files and folders. ----
 
-// What the version can't express is left out: these attributes are wishes for something new.
+// Leaves out attributes that the version can't express. They are only wishes for a new file.
 static void PutAttributes(SSHPacket& data, SftpAttrib& attributes, uint32_t version) {
   if (!ConvertForServer(attributes, version)) attributes.version = version;
   attributes.Encode(data);
@@ -89,7 +89,7 @@ void SftpFileSystem::GetHomeDirectory(const VUnicodeString& user, NameSink sink)
 
 // ---- Hashes. ----
 
-// Without digests for an algorithm that is unknown here.
+// Returns no digests if the algorithm is unknown here.
 static SftpFileSystem::Hashes ReadHashes(SSHPacket& reply) {
   SftpFileSystem::Hashes hashes;
   reply.GetString(hashes.algorithm);

@@ -44,7 +44,7 @@ class SftpFileSystem {
   struct Change {
     static constexpr uint8_t kRenamed = 4;
     uint8_t kind = 0;
-    VString name, newName;  // the second only of kRenamed
+    VString name, newName;  // newName only for kRenamed
   };
   void ReadDirectoryChanges(const SftpHandleRep& handle, Sink<std::vector<Change>> sink);
 

@@ -15,10 +15,11 @@ struct DefaultFsAttributes {
 
 // What an SFTP server has said about itself, in its VERSION and in answers to the first requests.
 struct SftpServerInfo {
-  // Takes one extension pair of VERSION. Of one that is cut short, what was read stays.
+  // Takes one extension pair of VERSION. If the pair is cut short, the fields before that are kept.
   void ReadExtension(const VString& name, SSHPacket& data, IDebugOutput& trace);
   void ReadRoots(SSHPacket& data);
-  // Once the version is settled: what a server of that version can do unless it has said otherwise.
+  // Called once the version is settled. Assumes what all servers of that version can do, unless the
+  // server has said otherwise.
   void TakeDefaults(uint32_t version);
 
   bool IsExtensionSupported(std::string_view name) const;
@@ -43,7 +44,7 @@ struct SftpServerInfo {
   std::optional<DefaultFsAttributes> defaultFsAttributes;
   bool hasPosixRename = false, hasLimits = false, hasHardLink = false, hasStatVfs = false;
   bool hasSync = false;
-  // Of the names in SYMLINK: the drafts have the link first, and OpenSSH its target.
+  // The order of the paths in SYMLINK: the drafts have the link first, and OpenSSH its target.
   enum class SymlinkOrder { Unknown, TargetFirst, LinkFirst };
   SymlinkOrder symlinkOrder = SymlinkOrder::Unknown;
 };
