@@ -46,8 +46,8 @@ void RemoteSftpFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Coun
                [this, self = Self::Retain(this), counting, done = std::move(done)](
                    Status status, std::optional<size_t> count) {
                  // After a failed write, the server's file lacks data that the client has written.
-                 if (!writes_->GetFailure()) {
-                   status = writes_->GetFailure();
+                 if (!writes_->GetOutcome()) {
+                   status = writes_->GetOutcome();
                    count.reset();
                  }
                  if (position_) *position_ += count.value_or(0);
@@ -78,7 +78,7 @@ void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, uint64_t offse
 void RemoteSftpFileHandle::Append(std::shared_ptr<std::vector<uint8_t>> data, size_t from,
                                   uint64_t offset, StatusCompletion done) {
   const auto rest = SSH2::SSHPacket::Bytes(*data).subspan(from);
-  const auto size = std::min<size_t>(rest.size(), file_->GetChannel().GetLongestWrite());
+  const auto size = std::min<size_t>(rest.size(), file_->GetChannel().GetServerWriteLimit());
   writes_->WriteAsOneRequest(rest.first(size), offset);
   Confirm([=, self = Self::Retain(this)](const Status& status) {
     if (!status || size == rest.size()) return done(status);
@@ -131,7 +131,7 @@ void RemoteSftpFileHandle::SendAttributes(const SSH2::SftpAttrib& attributes,
   traffic_->Flush();
   if (attributes.Has(SSH2::sftp_attr::kSize)) {
     // After a failed write, setting the size could make an incomplete file look whole.
-    const Status& written = writes_->GetFailure();
+    const Status& written = writes_->GetOutcome();
     if (!written && attributes.size > 0) return done(written);
     ReadAhead::OnChange(*traffic_, attributes.size);
     done = [writes = writes_, size = attributes.size, done = std::move(done)](const Status& cut) {

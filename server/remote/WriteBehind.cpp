@@ -10,7 +10,7 @@ using Bytes = SSH2::SSHPacket::Bytes;
 void WriteBehind::Write(Bytes data, uint64_t offset, StatusCompletion done) {
   const size_t longest = file_->GetChannel().GetMaxWriteLength();
   if (gathered_.empty() || offset != gatheredOffset_ + gathered_.size()) traffic_->Flush();
-  while (!data.empty() && failure_.Succeeded()) {
+  while (!data.empty() && outcome_.Succeeded()) {
     const Bytes piece = data.first(std::min(data.size(), longest - gathered_.size()));
     if (piece.size() == longest) {
       Send(piece, offset);
@@ -22,7 +22,7 @@ void WriteBehind::Write(Bytes data, uint64_t offset, StatusCompletion done) {
     offset += piece.size();
   }
   gap_.OnLost(offset, offset + data.size());  // `data` is empty, unless an earlier write has failed
-  if (HasRoom()) return done(failure_);
+  if (HasRoom()) return done(outcome_);
   waitingForRoom_.push_back(Later(std::move(done)));
 }
 
@@ -57,7 +57,7 @@ void WriteBehind::Send(Bytes data, uint64_t offset) {
 // The limit holds for all files of the connection together. But a file without requests under way
 // never waits, since no answer would wake it.
 bool WriteBehind::HasRoom() const {
-  return !failure_ || isAnswered_.empty() ||
+  return !outcome_ || isAnswered_.empty() ||
          traffic_->writtenBehind <= RemoteTraffic::kMostWrittenBehind;
 }
 
@@ -74,10 +74,10 @@ void WriteBehind::OnAnswer(uint64_t request, const SSH2::SftpReport& report, uin
     gap_.OnLost(offset, offset + size);
     // Callers would take "end of file" for the end of a transfer.
     const bool isEnd = report.GetExtraValue() == SSH2::SSH_FX_EOF;
-    if (failure_.Succeeded()) failure_ = isEnd ? Status(EIO) : ToStatus(report);
+    if (outcome_.Succeeded()) outcome_ = isEnd ? Status(EIO) : ToStatus(report);
   }
   if (HasRoom()) {
-    for (const StatusCompletion& done : std::exchange(waitingForRoom_, {})) done(failure_);
+    for (const StatusCompletion& done : std::exchange(waitingForRoom_, {})) done(outcome_);
   }
   const bool isDue = !waiting_.empty() && waiting_.front().requests <= settled_;
   if (!isDue || std::exchange(isAnswerQueued_, true)) return;
@@ -102,6 +102,6 @@ void WriteBehind::AnswerWaiting() {
     // Once all callers have been told of a failure, writing may go on: the disk may have room
     // again.
     const bool isOver = waiting_.empty() && isAnswered_.empty();
-    done(isOver ? std::exchange(failure_, {}) : failure_);
+    done(isOver ? std::exchange(outcome_, {}) : outcome_);
   }
 }

@@ -23,7 +23,7 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   // Completes once the server has answered all writes so far, with the first failure since the last
   // Confirm. That may also be the failure of a later write.
   void Confirm(StatusCompletion done);
-  const Status& GetFailure() const { return failure_; }
+  const Status& GetOutcome() const { return outcome_; }  // the first failure, if any
   uint64_t GetBytesConfirmed() const { return confirmed_; }
   bool HasGapWithinData() const { return gap_.IsWithinData(); }
   void OnCut(uint64_t size) { gap_.OnCut(size); }
@@ -54,7 +54,7 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   std::deque<bool> isAnswered_;
   uint64_t settled_ = 0;    // number of requests before those of isAnswered_
   uint64_t confirmed_ = 0;  // bytes
-  Status failure_;
+  Status outcome_;
   WriteGap gap_;
   std::vector<StatusCompletion> waitingForRoom_;
   std::deque<Waiting> waiting_;  // callers of Confirm

@@ -23,19 +23,17 @@ Status TranslateOpenFlags(uint32_t flags, const KovelConfig& config, OpenRequest
   }
 
   if (has(kText)) request.flags |= open_flag::kTextMode;
-  AddSharing(config, request);
+  BlockOthers(config, request);
   return {};
 }
 
-void AddSharing(const KovelConfig& config, OpenRequest& request) {
-  enum Sharing { kNever, kAlways, kWithReaders };
+void BlockOthers(const KovelConfig& config, OpenRequest& request) {
+  enum Sharing { kNever, kAlways, kUnlessOnlyWriting };
   const int32_t sharing = config.EnableSharingForSFTPOpen;
   const uint32_t access = ExpandGenericAccess(request.access);
-  const bool reads = access & file_access::kReadData;
   const bool writes = IsWriting(access);
-  // A client that only asks for attributes may belong to a user who can't write the file, and must
-  // not lock it.
-  if (sharing == kAlways || (sharing == kWithReaders && (reads || !writes))) return;
+  const bool onlyWrites = writes && !(access & file_access::kReadData);
+  if (sharing == kAlways || (sharing == kUnlessOnlyWriting && !onlyWrites)) return;
   request.flags |= open_flag::kBlockWrite | open_flag::kBlockDelete;
   if (writes) request.flags |= open_flag::kBlockRead;
 }

@@ -176,7 +176,7 @@ bool SftpSubsystem::ReadPath(SSHPacket& request, VString& path) {
   return true;
 }
 
-bool SftpSubsystem::IsDenied(uint32_t id, uint32_t command, const VString& path) {
+bool SftpSubsystem::RefuseIfDenied(uint32_t id, uint32_t command, const VString& path) {
   if (session_->MayUseSftpCommand(command)) return false;
   const VUnicodeString name = SftpOperationName(command);
   VReportMessageParams refusal(msg::SftpCommandDenied);

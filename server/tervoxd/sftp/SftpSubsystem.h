@@ -99,8 +99,10 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void AnswerFSetStat(uint32_t id, SSHPacket& request);
   void AnswerReadDirectory(uint32_t id, SSHPacket& request);
   void AnswerTextSeek(uint32_t id, SSHPacket& request);
-  Status ReadOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open);
-  Status ReadOldOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open);
+  // These read what follows the path in OPEN, the second in versions 3 and 4. After a failure they
+  // have sent the reply.
+  Status ReadOpenRequest(uint32_t id, SSHPacket& request, OpenRequest& open);
+  Status ReadOldOpenRequest(uint32_t id, SSHPacket& request, OpenRequest& open);
   void AddHandle(uint32_t id, HandlePointer handle);
   // Reads a handle from the request. If it is unknown or of another kind, refuses the request and
   // returns null.
@@ -158,8 +160,8 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   Status ReadAttributes(uint32_t id, SSHPacket& request, SftpAttrib& attributes);
   void ReadExtensionPair(const VString& name, SSHPacket::Bytes data);
   static bool ReadPath(SSH2::SSHPacket& request, VString& path);
-  // Whether "SFTP Command Control" forbids the command. If so, the client has been told.
-  bool IsDenied(uint32_t id, uint32_t command, const VString& path);
+  // Sends a refusal and returns true if "SFTP Command Control" forbids the command.
+  bool RefuseIfDenied(uint32_t id, uint32_t command, const VString& path);
 
   static SSH2::SSHPacketPointer BeginReply(SSH2::SSHPacketPointer reply, uint8_t number,
                                            uint32_t id);

@@ -145,7 +145,7 @@ void SftpSubsystem::AnswerCopyFile(uint32_t id, SSHPacket& request) {
   SftpAttrib attributes(version_);
   // The draft has no further fields, but some clients send attributes for the copy.
   if (request.GetRemaining() > 0 && !ReadAttributes(id, request, attributes)) return;
-  if (attributes.flags != 0 && IsDenied(id, sftp_command::kSetStat, to)) return;
+  if (attributes.flags != 0 && RefuseIfDenied(id, sftp_command::kSetStat, to)) return;
   files_->CopyFile(from, to, overwrites, std::move(attributes),
                    [=, this, turn = Turn(*this)](const Status& status) {
                      if (!status) Log(msg::SftpNotCopied, from, to, status);

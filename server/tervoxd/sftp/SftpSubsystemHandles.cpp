@@ -78,8 +78,8 @@ void SftpSubsystem::AnswerOpen(uint32_t id, SSHPacket& request) {
     files_->FireFileTrigger(IsCreating(flags), path, status.GetId());
   };
 
-  const Status readable =
-      requestVersion_ >= 5 ? ReadOpenFlags(id, request, open) : ReadOldOpenFlags(id, request, open);
+  const Status readable = requestVersion_ >= 5 ? ReadOpenRequest(id, request, open)
+                                               : ReadOldOpenRequest(id, request, open);
   if (!readable) return reportFailure(open.flags, readable);
   open.attributes.type = SftpFileType::Regular;
 
@@ -95,8 +95,7 @@ void SftpSubsystem::AnswerOpen(uint32_t id, SSHPacket& request) {
                      });
 }
 
-// Serves versions 3 and 4. After a failure it has sent the reply.
-Status SftpSubsystem::ReadOldOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open) {
+Status SftpSubsystem::ReadOldOpenRequest(uint32_t id, SSHPacket& request, OpenRequest& open) {
   uint32_t flags;
   request.GetUInt32(&flags);
   // The flags come first: if the attributes can't be read, they tell whether an upload or a
@@ -107,7 +106,7 @@ Status SftpSubsystem::ReadOldOpenFlags(uint32_t id, SSHPacket& request, OpenRequ
   return translated;
 }
 
-Status SftpSubsystem::ReadOpenFlags(uint32_t id, SSHPacket& request, OpenRequest& open) {
+Status SftpSubsystem::ReadOpenRequest(uint32_t id, SSHPacket& request, OpenRequest& open) {
   request.GetUInt32(&open.access);
   request.GetUInt32(&open.flags);
   if (const Status read = ReadAttributes(id, request, open.attributes); !read) return read;
@@ -115,15 +114,15 @@ Status SftpSubsystem::ReadOpenFlags(uint32_t id, SSHPacket& request, OpenRequest
   constexpr uint32_t kFlagsOfVersion5 = 0x1FF, kFlagsOfVersion6 = 0xFFFF;
   const uint32_t defined = requestVersion_ >= 6 ? kFlagsOfVersion6 : kFlagsOfVersion5;
   const uint32_t disposition = open.flags & open_flag::kDispositionMask;
-  Status refused;
+  Status allowed;
   if (disposition > open_flag::kTruncateExisting || open.flags & ~defined) {
-    refused = Status(msg::SftpParameterInvalid);
+    allowed = Status(msg::SftpParameterInvalid);
   } else if (open.attributes.flags & ~kAcceptedAttributes || open.flags & ~kSupportedOpenFlags) {
-    refused = Status(EOPNOTSUPP);
+    allowed = Status(EOPNOTSUPP);
   }
-  if (!refused) SendStatus(id, SSH_FX_OP_UNSUPPORTED, refused.GetReport());
-  AddSharing(*session_->GetConfig(), open);
-  return refused;
+  if (!allowed) SendStatus(id, SSH_FX_OP_UNSUPPORTED, allowed.GetReport());
+  BlockOthers(*session_->GetConfig(), open);
+  return allowed;
 }
 
 void SftpSubsystem::AnswerOpenDirectory(uint32_t id, SSHPacket& request) {
@@ -260,7 +259,7 @@ void SftpSubsystem::AnswerFSetStat(uint32_t id, SSHPacket& request) {
   const auto file = ReadHandle<IFileHandle>(id, request);
   if (!file) return;
   const VString& path = file->GetRealPath();
-  if (IsDenied(id, sftp_command::kFSetStat, path)) return;
+  if (RefuseIfDenied(id, sftp_command::kFSetStat, path)) return;
   SftpAttrib attributes(version_);
   Status status = ReadAttributes(id, request, attributes);
   // Version 3 names owner and group by their numbers.

@@ -84,7 +84,7 @@ void SftpSubsystem::LogChanges(const SftpAttrib& attributes, const VString& path
 void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
   VString path;
   ReadPath(request, path);
-  if (IsDenied(id, sftp_command::kSetStat, path)) return;
+  if (RefuseIfDenied(id, sftp_command::kSetStat, path)) return;
   SftpAttrib attributes(version_);
   if (const Status read = ReadAttributes(id, request, attributes); !read) {
     return Log(msg::SftpNotChanged, path, read);
@@ -107,7 +107,7 @@ void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
 void SftpSubsystem::AnswerRemove(uint32_t id, SSHPacket& request) {
   VString path;
   ReadPath(request, path);
-  if (IsDenied(id, sftp_command::kRemove, path)) return;
+  if (RefuseIfDenied(id, sftp_command::kRemove, path)) return;
   files_->DeleteFile(
       path, [=, this, turn = Turn(*this)](const Status& status, const std::wstring& reason) {
         if (!status && reason.empty()) Log(msg::SftpFileNotDeleted, path, status);
@@ -137,7 +137,7 @@ void SftpSubsystem::AnswerMakeDirectory(uint32_t id, SSHPacket& request) {
 void SftpSubsystem::AnswerRemoveDirectory(uint32_t id, SSHPacket& request) {
   VString path;
   ReadPath(request, path);
-  if (IsDenied(id, sftp_command::kRmdir, path)) return;
+  if (RefuseIfDenied(id, sftp_command::kRmdir, path)) return;
   files_->DeleteDirectory(path, [=, this, turn = Turn(*this)](const Status& status) {
     if (!status) Log(msg::SftpDirectoryNotDeleted, path, status);
     SendStatus(id, status);
@@ -160,7 +160,7 @@ void SftpSubsystem::Rename(uint32_t id, SSHPacket& request, uint32_t flags, cons
   const bool isExtension = flags != 0;
   if (version_ >= 5 && (!isExtension || request.GetRemaining() > 0)) request.GetUInt32(&flags);
   Trace(msg::RenameRequested, from, to, logSuffix);
-  if (IsDenied(id, sftp_command::kRename, from)) return;
+  if (RefuseIfDenied(id, sftp_command::kRename, from)) return;
   files_->Rename(from, to, flags, [=, this, turn = Turn(*this)](const Status& status) {
     if (!status) Log(msg::SftpNotRenamed, from, to, status, logSuffix);
     SendStatus(id, status);
@@ -212,7 +212,7 @@ void SftpSubsystem::AnswerHardLink(uint32_t id, SSHPacket& request) {
 
 void SftpSubsystem::CreateLink(uint32_t id, const VString& link, const VString& target,
                                bool symbolic) {
-  if (IsDenied(id, sftp_command::kLink, link)) return;
+  if (RefuseIfDenied(id, sftp_command::kLink, link)) return;
   files_->CreateLink(link, target, symbolic, [=, this, turn = Turn(*this)](const Status& status) {
     if (!status) Log(msg::SftpNotLinked, link, target, status);
     SendStatus(id, status);

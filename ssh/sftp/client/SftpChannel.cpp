@@ -33,7 +33,7 @@ SftpChannel::~SftpChannel() = default;
 void SftpChannel::Start() {
   constexpr uint64_t kSmallest = 256, kLargestWindow = 1 << 30;
   constexpr uint64_t kUsualPacket = 32 << 10, kLargestPacket = 256 << 10;
-  constexpr uint32_t kLongestReply = 1 << 20;  // four times kLongestRead
+  constexpr uint32_t kLongestReply = 4 * kLongestData;
   const auto choose = [&](uint64_t size, uint64_t usual, uint64_t largest) {
     return static_cast<uint32_t>(size == 0 ? usual : std::clamp(size, kSmallest, largest));
   };

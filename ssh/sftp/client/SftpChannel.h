@@ -97,7 +97,7 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   uint32_t GetMaxReadLength() const;   // at least 1
   uint32_t GetMaxWriteLength() const;  // at least 1; the request fills one message of the channel
   // The longest write that the server takes, for callers that wait for each answer.
-  uint32_t GetLongestWrite() const;
+  uint32_t GetServerWriteLimit() const;
   // These let the owner set a time limit. The channel itself has none.
   bool HasOutstandingRequests() const { return freeIds_.size() < requests_.size(); }
   uint64_t GetReplyCount() const { return replies_; }
@@ -172,7 +172,7 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   // What some servers of other makes do; the transport knows them by their identification.
   static constexpr auto kCrLfServer = Capability{1 << 7}, kVersion4Server = Capability{1 << 19};
 
-  static constexpr uint32_t kLongestRead = 256 << 10;
+  static constexpr uint32_t kLongestData = 256 << 10;  // of one READ or WRITE
 
   // ---- Versions. ----
   uint32_t GetOfferedVersion() const;

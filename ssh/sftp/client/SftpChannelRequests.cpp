@@ -177,7 +177,7 @@ void SftpChannel::CloseHandle(SftpHandleRep& handle, StatusSink sink) {
 
 void SftpChannel::Read(const SftpHandleRep& handle, uint64_t offset, uint32_t length,
                        DataSink sink) {
-  length = std::min(length, kLongestRead);
+  length = std::min(length, kLongestData);
   const SSHPacketPointer request = Begin(SSH_FXP_READ, handle);
   request->PutUInt64(offset);
   request->PutUInt32(length);

@@ -131,9 +131,9 @@ bool SftpChannel::UsesUtf8Names() const {
 }
 
 uint32_t SftpChannel::GetMaxReadLength() const {
-  if (info_.maxReadSize != 0) return std::min(info_.maxReadSize, kLongestRead);
+  if (info_.maxReadSize != 0) return std::min(info_.maxReadSize, kLongestData);
   const IChannel* const channel = GetChannel();
-  return channel ? channel->GetLocalMaxData() : kLongestRead;
+  return channel ? channel->GetLocalMaxData() : kLongestData;
 }
 
 uint32_t SftpChannel::GetMaxWriteLength() const {
@@ -143,8 +143,8 @@ uint32_t SftpChannel::GetMaxWriteLength() const {
   return room > kHeaderSize ? std::min(room - kHeaderSize, kTakenByAll) : kTakenByAll;
 }
 
-uint32_t SftpChannel::GetLongestWrite() const {
-  return std::max(std::min(info_.maxWriteSize, kLongestRead), GetMaxWriteLength());
+uint32_t SftpChannel::GetServerWriteLimit() const {
+  return std::max(std::min(info_.maxWriteSize, kLongestData), GetMaxWriteLength());
 }
 
 }  // namespace SSH2
