@@ -16,9 +16,9 @@ class SftpVirtualRootConnection : public IVirtualRootBackEnd,
 
 // The back end of a root that lies on another SFTP server. It connects at the first request, and
 // again at the first request after a failure; requests wait for the connection in their order. If
-// the server doesn't connect or answer within a minute, the connection is closed and all requests
-// fail; an ending session waits a few seconds only, and doesn't connect again. An idle connection
-// is probed twice a minute. After a refused log-in, no session repeats it for some minutes.
+// the server doesn't answer for a minute, the connection is closed and all requests fail; an ending
+// session waits a few seconds only, and doesn't connect again. An idle connection is probed twice a
+// minute. After a refused log-in, no session repeats it for some minutes.
 //
 // Completions run from the queue of the remote loop.
 class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRootConnection> {

@@ -99,9 +99,9 @@ class SftpAttrib {
   // ---- Files. ----
   void FromStat(const struct stat& status);
   bool FromFileDescriptor(int fd);
-  // Fills `security`: looks up the accounts that owner and group name. Names that can't be
-  // translated are added to `unknown`; the answer is false then, with the last one's reason in the
-  // last error.
+  // Fills `security`: takes the mode, and looks up the accounts that owner and group name. If one
+  // can't be found, adds its name to `unknown` and returns false, with the reason in the last
+  // error.
   bool ToSecurityAttributes(VStringArray* unknown = nullptr);
   // Sets a file's size, times, permissions, owner and group, as far as the record has them. Owner
   // and group come from `security`, or from `uid` and `gid` if the record has only numbers. False

@@ -14,7 +14,8 @@ VUnicodeString SftpNameFromId(uint32_t id, bool isGroup);
 // «ann», if this process has lately looked up that name; else nothing, so that clients don't learn
 // the names of all accounts.
 VUnicodeString SftpShownName(uint32_t id, bool isGroup);
-// False with the reason in the last error; the id is then kNoId, as it is for an empty name.
+// An empty name succeeds and gives kNoId. A failure gives it, too, with the reason in the last
+// error.
 bool SftpIdFromName(const VUnicodeString& name, uint32_t* id, bool isGroup);
 VUnicodeString SftpLocalName(const VUnicodeString& name);  // for people: «ann»
 

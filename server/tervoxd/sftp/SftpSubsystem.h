@@ -17,10 +17,10 @@ void RegisterSftpSubsystem();
 // session's user may see.
 //
 // One request is in progress at a time: the channel's input is paused until its answer is sent. So
-// answers keep the order of their requests, and what a client asks ahead waits in its window. Two
-// requests may be answered after later ones: a write to another server, which has to confirm it,
-// and MKDIR, which waits briefly for a parent that the client may be creating on another
-// connection.
+// answers keep the order of their requests, and requests that a client sends ahead wait in the
+// channel's window. Two kinds may be answered after later ones: a write to another server, which
+// has to confirm it, and MKDIR, which waits briefly for a parent that the client may be creating on
+// another connection.
 class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
  public:
   SftpSubsystem(IClientSession& session, SSH2::IPacketPump& pump, SSH2::IChannelProcessor& channel);
@@ -30,8 +30,8 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   using SftpAttrib = SSH2::SftpAttrib;
   class Turn;
 
-  // A handler reads the request from behind its id, and reads all of it before it acts. If that
-  // throws SSHPacketError, the dispatcher replies BAD_MESSAGE.
+  // A handler gets the request with its id already read, and reads the rest before it acts. If that
+  // throws SSHPacketError, OnPacket replies BAD_MESSAGE.
   using Answer = void (SftpSubsystem::*)(uint32_t id, SSHPacket& request);
   struct RequestType {
     uint8_t number;
@@ -148,9 +148,9 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   Status FindTempFolder(VString& path, SftpAttrib& attributes);
   void SendNameOfDirectory(uint32_t id, const VString& path, const SftpAttrib& fallback);
   struct HashRequest {
-    VString algorithms;  // the client's list, preferred first
-    uint64_t offset, length;
-    uint32_t blockSize;
+    VString algorithms;       // the client's list, preferred first
+    uint64_t offset, length;  // a length of 0 means up to the file's end
+    uint32_t blockSize;       // 0: one digest of the whole range
   };
   static HashRequest ReadHashRequest(SSHPacket& request);
   void SendHashes(uint32_t id, IFileHandle& file, const HashRequest& request);

@@ -64,9 +64,10 @@ struct SftpChannelOptions {
 };
 
 // The client's end of an SFTP session, up to version 6. Requests are sent at once, however many are
-// outstanding. Each one calls its sink exactly once, and never before it returns: from the dispatch
-// of the reply, or through the dispatcher when it couldn't be sent. A value comes with success
-// only. Paths are bytes as the server has them; attributes may be of any version.
+// outstanding. Each one calls its sink exactly once, and never from the function that makes the
+// request: either when the reply arrives, or through the dispatcher if it couldn't be sent. A value
+// comes with success only. Paths are bytes as the server has them; attributes may be of any
+// version.
 //
 // A malformed reply, or one to no request, closes the channel.
 class SftpChannel final : public VUnknown<IPacketChannelSink> {
