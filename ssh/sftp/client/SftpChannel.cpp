@@ -194,7 +194,7 @@ SftpReport SftpChannel::ReadStatus(const Request& request, SSHPacket& reply) {
   reply.GetUInt32(&code);
   if (code == SSH_FX_OK && request.type == SSH_FXP_WRITE) return SftpReport();
 
-  // Servers before version 3 send no text, and some later ones neither.
+  // Servers before version 3 send no text, nor do some later ones.
   VUnicodeString text;
   if (reply.GetRemaining() > 0) reply.GetUTF8String(text, /*sanitize=*/true);
   if (!request.untraced.IsEmpty()) {

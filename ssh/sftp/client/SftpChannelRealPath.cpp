@@ -39,7 +39,7 @@ void SftpChannel::EmulateRealPath(const VString& path, Check check, NameSink sin
     if (!attributes) attributes.emplace(self->version_).type = SftpFileType::Unknown;
     if (check == Check::None) return sink(SftpReport(), SftpName{path, *attributes});
 
-    // Some servers resolve only directories.
+    // Some servers resolve only directories, so they are asked about the file's folder.
     VString asked = path, name;
     if (attributes->type == SftpFileType::Regular) asked = VSplitPath(path, name);
     if (asked.IsEmpty()) asked = ".";

@@ -114,7 +114,7 @@ static void TakeAccounts(const VString& longName, SftpAttrib& attributes) {
 }
 
 std::vector<SftpName> SftpChannel::ReadNames(SSHPacket& reply) {
-  constexpr uint32_t kMostNames = 1 << 16;  // each takes far more memory than its bytes here
+  constexpr uint32_t kMostNames = 1 << 16;  // names take far more memory than their bytes
   const bool isOpenSsh = pump_.Has(Capability::CertificateAlgorithms);  // known of no other server
   uint32_t count;
   reply.GetUInt32(&count);
@@ -277,7 +277,7 @@ bool SftpChannel::CanCreateLink(bool symbolic) const {
 
 void SftpChannel::CreateLink(const VString& link, const VString& target, bool symbolic,
                              StatusSink sink) {
-  // In the wrong order, the link would be made where its target is to be.
+  // With the two names in the wrong order, the server would make the link at the target's path.
   if (!CanCreateLink(symbolic)) return SendForStatus({}, std::move(sink));
   pump_.Trace(kLevelEvents, L"SEND : %1 %2 -> %3", symbolic ? L"SymLink" : L"HardLink",
               DecodeServerText(link), DecodeServerText(target));

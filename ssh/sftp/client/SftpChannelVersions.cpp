@@ -43,8 +43,8 @@ void SftpChannel::OnVersion(SSHPacket& packet) {
 
 // Sends "version-select", which must be the first request.
 void SftpChannel::SelectVersion() {
-  // After version 3 this server converts names by its locale, which is often "C", and doesn't list
-  // a folder with a name that it can't convert.
+  // After version 3, Green End's server converts names by its locale, which is often "C", and
+  // doesn't list a folder with a name that it can't convert.
   const bool losesNames = info_.productName == L"Green End SFTP Server";
   const bool needsBytes = losesNames && options_.requestedVersion.IsEmpty();
   const SftpVersionChoice choice =
