@@ -3,6 +3,7 @@
 uint32_t ExpandGenericAccess(uint32_t access) {
   using namespace file_access;
   uint32_t expanded = access & ~kGenericMask;
+  if (access & kGenericRead) expanded |= kRead;
   if (access & kGenericWrite) expanded |= kWrite;
   if (access & kGenericExecute) expanded |= kExecute;
   if (access & kGenericAll) expanded |= kAll;

@@ -73,8 +73,7 @@ enum : uint32_t {
 };
 }  // namespace old_open_flag
 
-// Replaces the generic bits with those that they stand for. kGenericRead is only dropped: the
-// server uses that bit for itself.
+// Replaces the generic bits with those that they stand for.
 uint32_t ExpandGenericAccess(uint32_t access);
 
 uint32_t ToOldOpenFlags(uint32_t access, uint32_t flags);

@@ -135,8 +135,7 @@ std::vector<SftpName> SftpChannel::ReadNames(SSHPacket& reply) {
 void SftpChannel::Open(const VString& path, uint32_t access, uint32_t flags, SftpAttrib attributes,
                        HandleSink sink) {
   if (!ConvertForServer(attributes, version_)) return SendForHandle({}, std::move(sink));
-  access =
-      ExpandGenericAccess(access) | (access & file_access::kGenericRead ? +file_access::kRead : 0);
+  access = ExpandGenericAccess(access);
   const SSHPacketPointer request = Begin(SSH_FXP_OPEN, path.length());
   request->PutString(path);
   if (version_ >= 5) {

@@ -157,6 +157,10 @@ TEST_F(SftpFilesTest, OpensAsLaterVersionsAskFor) {
   EXPECT_EQ(client.AskExtended("text-seek", MakeHandle(0), uint64_t{1}), "status 0");
   EXPECT_EQ(Read(0, 0, 3), "data two");
   EXPECT_EQ(client.AskExtended("text-seek", MakeHandle(0), uint64_t{3}), "status 1");
+
+  constexpr uint32_t kGenericRead = 0x80000000;
+  EXPECT_EQ(open(kGenericRead, 2, kNoTypedAttributes), "handle 1");
+  EXPECT_EQ(Read(1, 0, 3), "data one");
 }
 
 TEST_F(SftpFilesTest, ListsDirectories) {
