@@ -29,14 +29,15 @@ class IClientSession : public IHasSessionId {
   // Puts the user's umask in force. Code that works as the user calls this before it creates a file
   // or folder. It isn't done at the log-in, as finding the umask may run the user's login scripts.
   void SettleUmask() const;
-  // Lays the user's sub-configuration over the session's configuration. If the file can't be read,
-  // the answer is false, and the session must end.
+  // Lays the user's sub-configuration over the session's configuration. If the file can't be read
+  // or has an error, the answer is false, and the session must end.
   virtual bool ApplyUserSubconfiguration() = 0;
-  // Called when the client names another user.
+  // Called when the client names another user or logs off.
   virtual void DropUserSubconfiguration() = 0;
-  // Whether a rule refuses the user, even with the right password. Callers apply the user's
-  // sub-configuration first, and check the password only afterwards: otherwise the client could
-  // learn from the refusal that the password was right, or change an expired one.
+  // Whether the user's own connection filters or "Access Control" refuse the log-in, even with the
+  // right password. If so, logs that. Callers apply the user's sub-configuration first, and check
+  // the password only afterwards: otherwise the client could learn from the refusal that the
+  // password was right, or change an expired one.
   virtual bool IsUserBarred() { return false; }
   virtual const ConnectionFilterList& GetConnectionFilterList() const = 0;
   virtual const ConnectionFilterList& GetPortForwardFilterList() const = 0;
@@ -45,9 +46,10 @@ class IClientSession : public IHasSessionId {
   // Counts a failed log-in of the client's address. True if the address is now banned: the session
   // must end.
   virtual bool OnAuthenticationFailure() = 0;
-  // Asked at each log-in, as the client may have opened many connections before the ban.
+  // Asked again at each log-in, as the client may have opened many connections before the ban.
   virtual bool IsClientBanned() const = 0;
-  // Logs that `method` has proved who the user is, and forgets the user's failed log-ins.
+  // Logs that `method` has proved who the user is, and forgets the failed log-ins of this
+  // connection, and those of the user from this address.
   virtual void RecordLoginSuccess(const char* method) = 0;
   // Whether the user has logged in before, over another connection. /etc/nologin stops only new
   // log-ins.
@@ -56,8 +58,9 @@ class IClientSession : public IHasSessionId {
   virtual TriggerQueue& GetTriggerQueue() = 0;
   virtual TriggerFileTransferredList& GetTransferredFiles() = 0;
 
-  // Whether the client has left, or the daemon was told to stop. Long work that keeps the event
-  // loop from running asks this now and then, and gives up, as nobody will get the result.
+  // Whether the client of an SSH or FTPS session has left, or the process was told to stop. Long
+  // work that keeps the event loop from running asks this now and then, and gives up, as nobody
+  // will get the result.
   virtual bool IsEnding() const { return false; }
 
   virtual VUnicodeString GetProtocolNames() const = 0;  // those in use: «SSH,SFTP»

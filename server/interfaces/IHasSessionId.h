@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/log/VLogEvent.h"
 
-// A session or its user. Log messages about them begin with the session's number.
+// A session or its user. Most log messages about them begin with the session's number.
 class IHasSessionId : public IUnknown {
  public:
   virtual uint32_t GetSessionId() const = 0;

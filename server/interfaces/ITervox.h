@@ -30,8 +30,8 @@ class ITervox {
   // The server calls waitpid only for registered children. `sink` may be null. If a child is
   // registered again, the new sink replaces the old one.
   virtual void RegisterChild(pid_t pid, IChildNotify* sink) = 0;
-  // Ends this process, the master or a session's, once its triggers have run and its log is sent.
-  // `reason` is a message to log, or 0.
+  // Asks this process, the master or a session's, to end once its output and its log are sent and
+  // the commands of its triggers have ended. `reason` is a message to log, or 0.
   virtual void RequestExit(uint32_t reason) = 0;
   virtual bool IsTerminating() const { return false; }  // whether SIGTERM has come
   // Tells the master that this session's client has logged in. The number of clients that have not

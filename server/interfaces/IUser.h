@@ -22,16 +22,16 @@ enum class UserNameOutcome { Same, New, Refused };  // Refused: by the file of d
 enum class AccountOutcome {  // of IUser::LogIn
   Allowed,
   FurtherAuthenticationNeeded,
-  UnknownError,  // the account can't be used
+  UnknownError,  // the account or its groups can't be found
   RootDenied,
   PamFailure,
-  LoginsDisabled,
+  LoginsDisabled,  // for now: by /etc/nologin, or by a fault of the server
   AccessDenied,
 };
 
 // The user of a session: a Unix account, or a user of the internal database, who works under one
-// configured Unix account. The client may name another user until the log-in has succeeded. Used on
-// the event loop's thread.
+// configured Unix account. Over SSH, the client may name another user until the log-in has
+// succeeded. Over FTPS and HTTPS, each log-in gets a new object. Used on the event loop's thread.
 class IUser : public IHasSessionId {
  public:
   virtual void SetSessionId(uint32_t number) = 0;
@@ -46,21 +46,23 @@ class IUser : public IHasSessionId {
   virtual bool IsStillAdmitted() const = 0;
   virtual bool Exists() const = 0;
   virtual bool IsInternalUser() const = 0;
-  virtual VUnicodeString GetUserName() const = 0;     // «bob»
-  virtual VUnicodeString GetDisplayName() const = 0;  // «<internal>\bob»; for logs and programs
+  virtual VUnicodeString GetUserName() const = 0;  // «bob»
+  // For logs and programs: «bob», or «<internal>\bob» if that is an internal user.
+  virtual VUnicodeString GetDisplayName() const = 0;
   virtual VUnicodeString GetAccountName() const = 0;  // of the Unix account
   virtual uid_t GetUid() const = 0;
   virtual gid_t GetGid() const = 0;
   // With `create`, an internal user's missing home directory is created.
   virtual VUnicodeString GetHomeDirectory(bool create) = 0;
   virtual VUnicodeString GetShell() const = 0;
-  virtual std::optional<mode_t> GetUmask() const = 0;  // for new files; no value before SettleUmask
+  virtual std::optional<mode_t> GetUmask() const = 0;  // for new files; no value until it is known
   virtual void SetUmask(mode_t mask) = 0;
   virtual void SetClientHost(const VString& host) = 0;  // as PAM modules see it
 
   // ---- Logging in. ----
-  // These log each refusal, and also return it in `report` where they take one.
+  // False if "Deny Root" refuses the user, which is logged and returned in `report`.
   virtual bool CheckRootLogin(IClientSession& session, IReportMessageParams& report) = 0;
+  // Whether PAM or the internal database accepts the password.
   virtual bool Authenticate(const VString& password, const wchar_t* service) = 0;
   // Waits as long as PAM takes to refuse a wrong password. Called before a refusal that has another
   // reason: a quick answer would tell the client that the password was right.
@@ -73,14 +75,15 @@ class IUser : public IHasSessionId {
   virtual bool CheckLoginRight(const IClientSession& session) const = 0;
   // Called once the user has been authenticated by `method`. Checks whether the account may be
   // used, opens the PAM session, and builds the environment. With `partial`, the client must pass
-  // further methods first, so only a ban of its address is checked.
+  // further methods first, so only a ban of its address is checked. Logs a refusal, and returns its
+  // reason in `report`, except for AccessDenied.
   virtual AccountOutcome LogIn(IClientSession& session, bool partial, const char* method,
                                const wchar_t* service, IReportMessageParams& report) = 0;
   // Finds the umask for the user's new files: that of .tervoxrc, else one that is `known` from an
-  // earlier log-in, else that of the login shell, which is run to print it.
+  // earlier log-in, else that of the login shell, which is run to print it (see UmaskProbe.h).
   virtual void SettleUmask(const IClientSession& session, std::optional<mode_t> known) = 0;
-  // Undoes LogIn: closes the PAM session and restores the process's environment and locale. The
-  // names stay, for log lines.
+  // Undoes LogIn: closes the PAM session, restores the process's environment and forgets the user's
+  // locale. The names stay, for log lines.
   virtual void LogOff() = 0;
   virtual void LogAuthenticationRejected(IClientSession& session, const char* method) = 0;
 
@@ -116,7 +119,7 @@ class IUser : public IHasSessionId {
                             const std::vector<VString>& arguments,
                             const EnvironmentTable& environment) = 0;
 
-  // ---- For RunAsUser and RunAsSelf alone: the effective identity of the process. ----
+  // ---- For RunAs.cpp alone: the effective identity of the process. ----
   // Switch from the daemon's ids to the user's and back. A failed switch changes nothing.
   virtual bool ImpersonateRaw() = 0;
   virtual bool RevertRaw() = 0;

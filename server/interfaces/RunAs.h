@@ -6,10 +6,10 @@
 
 #include "server/interfaces/IUser.h"
 
-// Switches the process's effective user, groups and umask. Every operation on a user's files runs
-// inside one of these scopes, on the event loop's thread; all else runs as the daemon. Scopes nest,
-// and each restores the previous identity, also when an exception is thrown. If restoring fails,
-// the process aborts rather than go on as the wrong user.
+// Scopes in which the process has another effective user, other groups and another umask. Every
+// operation on a user's files runs inside such a scope, on the event loop's thread; all else runs
+// as the daemon. Scopes nest, and each restores the previous identity, also when an exception is
+// thrown. If restoring fails, the process aborts rather than go on as the wrong user.
 //
 // Back as the daemon, the process keeps the user's groups for the next operation. See
 // ProcessGroups.h for what that asks of the daemon.
