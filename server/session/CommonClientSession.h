@@ -20,8 +20,9 @@
 //    log-in may take several methods, so AuthenticationService calls the functions of IUser itself.
 // 3. The daemon calls FireLoginTriggers and AdmitUser, and for FTPS and SSH CountUserConnection.
 //    Then it serves the user.
-// 4. When the client leaves, the daemon calls FireLogoutTriggers. LogOff ends the PAM session, and
-//    the client may log in as another user.
+// 4. When the user logs off or the client leaves, the daemon calls FireLogoutTriggers. (Web log-ins
+//    outlive connections, so HTTPS fires these triggers in TokenManager.) LogOff ends the PAM
+//    session, and an FTPS or HTTPS client may log in as another user.
 // 5. The server calls Shutdown, which logs off if nothing else has, and the process ends.
 //
 // All this runs as the daemon, PAM's modules and the commands of triggers included. The user's own
@@ -39,12 +40,14 @@ class CommonClientSession : public VUnknown<IClientSession> {
 
   // Unless `message` is empty, CheckConnectionAllowed refuses the client with it.
   void SetRefusal(const VReportMessageParams& message) { refusal_ = message; }
-  // `listenContext` is the ListenEntry's, and valid during this call only.
+  // Takes the connection, but doesn't serve it yet. `listenContext` is the ListenEntry's, and valid
+  // during this call only.
   virtual void Start(void* listenContext, ISocket* socket, IInternetAddress* local,
                      IInternetAddress* client) = 0;
+  // Starts the protocol if the client may connect, and otherwise refuses the client.
   void CheckConnectionAllowed();
-  // Called at time-outs and at SIGTERM. Tells the client the reason, and ends the session as if the
-  // client had left.
+  // Called at time-outs and at SIGTERM. Ends the session as if the client had left. SSH and FTPS
+  // tell the client the reason.
   virtual void Terminate(const VReportMessageParams& reason) = 0;
   // Logs the user off, even if there still are references to the user or the session.
   virtual void Shutdown();
@@ -76,7 +79,8 @@ class CommonClientSession : public VUnknown<IClientSession> {
   virtual void StartProtocol() = 0;     // called if the client may connect
   virtual void EndSession() = 0;        // closes the socket without a reply
   virtual void EndSessionAfterDelay();  // the same, and the process stays for a second
-  // Called instead of StartProtocol. Tells the client why it is refused, and ends the session.
+  // Called instead of StartProtocol. Tells the client that it is refused, over SSH also why, and
+  // ends the session.
   virtual void RefuseConnection(const VReportMessageParams& message) = 0;
   virtual uint64_t GetIdleSeconds() const = 0;
   struct IdleLimit {
@@ -88,7 +92,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
 
   // ---- The connection. ----
   // Stores the addresses and applies the sub-configuration of the client's network. If that file
-  // can't be read, CheckConnectionAllowed ends the session.
+  // can't be read or has an error, CheckConnectionAllowed ends the session.
   void SetConnectionAddresses(IInternetAddress* client, IInternetAddress* local);
   void SetSocket(ISocket* socket) { socket_ = socket; }
   ISocket* GetSocket() const { return socket_.Get(); }
@@ -108,7 +112,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   // checks, PAM session, the service's access right. Logs the user off again if one of them fails.
   LoginResult LogIn(const char* method, const LoginService& service);
   // Calls NameUser, asks the rules that refuse the user whatever the password is, checks the
-  // password, and calls LogIn. Every refusal takes as long as that of a wrong password.
+  // password, and calls LogIn. The time of a refusal doesn't tell whether the password was right.
   LoginResult LogInWithPassword(const VUnicodeString& name, const VString& password,
                                 const LoginService& service);
   // Calls NameUser and LogIn for a user whom another process has authenticated. If that process
@@ -151,11 +155,12 @@ class CommonClientSession : public VUnknown<IClientSession> {
 
  private:
   // Finds the client's host name for the filters, if it has one. False, which is logged, if a
-  // look-up fails, or if the name has other addresses than the client's: the owner of an address
-  // can give it any name.
+  // look-up fails, or if the name doesn't lead back to the client's address: the owner of an
+  // address can give it any name.
   bool FindClientName();
+  // Whether the user's own connection filters refuse the client, which is logged.
   bool IsUserFiltered();
-  // Whether a rule refuses the named user, whatever the password is.
+  // Returns Allowed, or the outcome for a rule that refuses the user whatever the password is.
   LoginOutcome FindRefusal(const LoginService& service);
   LoginResult CheckNamedUser(const char* method, const LoginService& service);
   bool IsTrusted() const;  // if so, the client's failed log-ins aren't counted

@@ -36,7 +36,8 @@ bool CommonClientSession::OnAuthenticationFailure() {
   const auto config = GetServerConfig();
   if (IsTrusted() || IsWhiteListed(*config, client_)) return false;
   if (IsClientBanned()) return true;
-  // While the database can't be read, the right password of an internal user fails, too.
+  // While the user database can't be read, internal users fail with the right password, too. So
+  // failures of names that have no Unix account aren't counted.
   const bool lacksDatabase =
       config->EnableUserDatabase && !config->UserDatabaseFile.GetUserDatabase().IsEnabled();
   if (lacksDatabase && !user_->Exists()) return false;

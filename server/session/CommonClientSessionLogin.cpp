@@ -51,7 +51,8 @@ LoginOutcome CommonClientSession::FindRefusal(const LoginService& service) {
   if (!ApplyUserSubconfiguration()) return LoginOutcome::NotConfigured;
   VReportMessageParams ignored;  // CheckRootLogin logs the refusal
   if (!user_->CheckRootLogin(*this, ignored) || IsUserBarred()) return LoginOutcome::LoginDenied;
-  // A client that gives an unknown name is asked for the password like any other.
+  // An unknown name isn't refused here but by the check of the password, so that the client can't
+  // tell it from a known one.
   return user_->Exists() && !HasRight(service.right) ? LoginOutcome::ServiceDenied
                                                      : LoginOutcome::Allowed;
 }

@@ -12,9 +12,9 @@ enum class LoginOutcome {
   Allowed,
   NameDenied,  // by "Deny Users File"
   WrongPassword,
-  NotConfigured,   // the user's sub-configuration can't be read: the session must end
+  NotConfigured,   // the user's sub-configuration is unusable: the session must end
   Unavailable,     // for now: /etc/nologin exists, or PAM fails to start or to open a session
-  AccountRefused,  // by PAM or "Deny Root"
+  AccountRefused,  // by PAM, or by "Deny Root" if the log-in had no password
   // By "Deny Root", the user's own connection filters, or the log-in right of "Access Control". The
   // client isn't told, as this would confirm the password.
   LoginDenied,

@@ -8,7 +8,7 @@
 #include "Library/VUtils/system/MonotonicClock.h"
 #include "server/session/SessionMessages.h"
 
-// ---- The entries of the three tables. They are free while they are zero. ----
+// ---- The entries of the three tables. One without a time or a process is free. ----
 
 // The failed log-ins of one user from one address.
 struct FailedLogins {

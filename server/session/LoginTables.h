@@ -12,7 +12,7 @@
 // is made before the first fork. There are three tables:
 //
 // - Failed log-ins by client address, as an attacker may open a connection for each guess.
-// - Connections by user, for "Maximum Connections Per User".
+// - Connections by user, for "Connection Limit" and "Maximum Connections Per User".
 // - Addresses that are banned for a time. One session bans an address, and all others refuse it.
 //
 // Names and addresses are compared without regard to case. If the memory can't be locked, nothing
@@ -29,8 +29,9 @@ class LoginTables final : public ITemporaryBans {
   // replaced.
   uint64_t CountAuthenticationFailure(const VString& address, const VUnicodeString& user,
                                       uint32_t window);
-  // With a `user`, forgets only that user's failures. Otherwise an attacker with an account could
-  // log in to it between guesses at the passwords of others, and would never be banned.
+  // Forgets the failures of `user`, or of all users. A log-in forgets only its own user's: an
+  // attacker with an account could otherwise log in to it between guesses at the passwords of
+  // others, and would never be banned.
   void ForgetFailures(const VString& address, const std::optional<VUnicodeString>& user = {});
 
   // Notes that process `pid` serves the user. False if the user has `limit` connections already. A

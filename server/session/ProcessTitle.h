@@ -4,7 +4,7 @@
 
 // What `ps` and `pkill -f` see of a session's process in place of the command line: «tervoxd: zoe».
 
-// `main` calls this before anything else. Titles are written over the arguments and the
+// DaemonMain calls this before anything else. Titles are written over the arguments and the
 // environment, so this moves the environment elsewhere.
 void PrepareProcessTitle(char** arguments);
 // Does nothing in a program that hasn't called PrepareProcessTitle.

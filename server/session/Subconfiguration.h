@@ -34,7 +34,7 @@ class Subconfiguration {
   const std::shared_ptr<KovelConfig> config_;
   const ConnectionFilterList connectionFilters_;
   const ConnectionFilterList portForwardFilters_;
-  VUnknownPointer<LogFileDestination> log_;  // null if the file names no other folder
+  VUnknownPointer<LogFileDestination> log_;  // null if the session has no log of its own
   // The log of `below`, if it is in the same folder. It is off meanwhile, as each line would be
   // written twice.
   VUnknownPointer<LogFileDestination> replacedLog_;
