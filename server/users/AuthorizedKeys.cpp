@@ -69,7 +69,8 @@ class KeySearch {
     hasFoundFiles_ |= folder.HasRefused();
     return {};
   }
-  // Whether the last folder had a key, or a file that couldn't be read or was refused.
+  // Whether the last folder may hold keys: one was found, or the folder or a file in it couldn't be
+  // read or was refused.
   bool HasFoundFiles() const { return hasFoundFiles_; }
 
   template <class... Inserts>

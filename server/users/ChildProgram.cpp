@@ -57,7 +57,7 @@ static bool TakeStreams(const ProcessPipes& streams) {
 // connection fails, so scripts take this for a failure of the server.
 static constexpr int kNotTheUser = 255;
 
-// Ends the process if the message is fatal.
+// Reports a failure to the daemon. Ends the process if the message is fatal.
 static void Tell(int reports, uint32_t message) {
   const ChildReport report = {message, errno};
   const bool isTold = write(reports, &report, sizeof report) == sizeof report;

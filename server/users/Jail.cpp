@@ -61,9 +61,9 @@ bool Jail::Open(const std::string& home) {
   return Hold(-1);
 }
 
-// Leaves the process only the current folder, as «/home», of all the machine's files. chroot alone
-// isn't enough: a process gets out if its working directory is moved out of the jail, or if it is
-// sent the descriptor of a folder outside.
+// Takes all files of the machine from the process except the current folder, which becomes «/home».
+// chroot alone isn't enough: a process gets out if its working directory is moved out of the jail,
+// or if it is sent the descriptor of a folder outside.
 static bool LeaveMachine() {
   constexpr char kPlace[] = "/tmp", kHome[] = "/tmp/home";
   return mount("none", kPlace, "tmpfs", 0, "mode=755,size=4k") == 0 && mkdir(kHome, 0755) == 0 &&

@@ -8,8 +8,9 @@
 // nothing in it is to be trusted.
 class Jail {
  public:
-  // Opens the folder, and keeps it open, so that no automounter unmounts its disk. Follows only
-  // links of root's, as the folder may lie in another user's. False with the cause in errno.
+  // Opens the folder, and keeps it open, so that no automounter unmounts its disk. Follows a link
+  // only if nobody but root can have put it there, as the home may lie in another user's folder.
+  // False with the cause in errno.
   bool Open(const std::string& home);
   bool IsOpen() const { return folder_.IsOpen(); }
   void Close() { (void)folder_.Close(); }

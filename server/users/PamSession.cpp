@@ -88,7 +88,7 @@ int PamSession::Check(int result, uint32_t error) {
 }
 
 int PamSession::Authenticate() {
-  // PAM's rules may let in users without a password, and ask nothing.
+  // Without this flag, PAM's rules may let in users who have no password, and ask nothing.
   const int flags = GetServerConfig()->DisallowBlankPasswords ? PAM_DISALLOW_NULL_AUTHTOK : 0;
   const int result = pam_authenticate(handle_, flags);
   return Check(result, result == PAM_AUTH_ERR ? msg::PamRefusesUser : msg::PamAuthenticationError);

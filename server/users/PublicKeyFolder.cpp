@@ -191,7 +191,8 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
     const uint32_t reason =
         fault == Fault::Writable ? msg::PublicKeyFileWritable : msg::PublicKeyFileOfOtherUser;
     Log(MakeSessionMessage(*user_, reason, folder_, name));
-    hasRefused_ |= name != first_;  // a key that is saved may replace the file with its name
+    // A file with the offered key's own name doesn't count, as saving the key replaces it.
+    hasRefused_ |= name != first_;
     return false;
   } else if (SSH2::ReadKeyFile(file, contents, error_)) {
     store_ = SSH2::ParseKeyFile(path.c_str(), contents, error_);

@@ -76,8 +76,8 @@ bool PublicKeyFolderEditor::RemoveFrom(const PublicKeyFolder& folder, const SSH2
   const VUnicodeString& name = folder.GetCurrentName();
   SSH2::KeyStore& file = *folder.GetCurrentStore();
   if (EditFile(place, name, file, &SSH2::KeyStore::RemoveKey, key)) return true;
-  // Without its last key, KeyStore deletes the file, so none has the random name. The old one must
-  // go.
+  // KeyStore deletes a file that loses its last key. For the random name that fails with ENOENT, so
+  // the file itself is deleted here.
   if (!place.IsGuarded() || file.GetLastError() != ENOENT) return false;
   if (VDeleteFile(place.GetPath(name).c_str()) || VGetLastError() == ENOENT) return true;
   file.SetLastError(VReportMessageParams(VGetLastError()));

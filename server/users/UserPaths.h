@@ -2,15 +2,15 @@
 
 #include "server/interfaces/IUser.h"
 
-// Replaces the first "$USER" and the first "$HOME" of a configured path, in any case, by the user's
-// name and home. A home that is missing is created.
+// Replaces the first "$USER" and the first "$HOME" of a configured path, in upper or lower case, by
+// the user's name and home. A home that is missing is created.
 VUnicodeString ExpandUserPath(const VUnicodeString& path, IUser& user);
 VUnicodeString ExpandUserPath(const VUnicodeString& path, const VUnicodeString& name,
                               const VUnicodeString& home);
-// Whether each internal user has an own path if this one is expanded.
+// Whether ExpandUserPath gives every internal user a different path.
 bool IsPersonalPath(const VUnicodeString& path);
 // Whether the user is an internal one, and all internal users have the same "Public Key Folder". A
 // key there logs in as each of them, and perhaps as their Unix account.
 bool SharesKeyFolder(const IUser& user);
-// Does the same for a virtual root, whose name may only hold "$USER".
+// Expands the directory of a virtual root, and "$USER" in its name.
 void ExpandVirtualRootPaths(IUser& user, VUnicodeString& name, VUnicodeString& directory);

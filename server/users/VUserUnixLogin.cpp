@@ -87,7 +87,8 @@ bool VUserUnix::CheckPassword(const VString& password, const wchar_t* service) {
   return false;
 }
 
-// Skips PAM's texts, and answers one question, which must be for the password.
+// Skips PAM's texts, and gives the password to each question whose answer isn't shown. Fails if PAM
+// asks for something else, or several things at once.
 int VUserUnix::AnswerPassword(const VString& password, int count, const pam_message** messages,
                               pam_response** responses) {
   if (count != 1 || messages[0]->msg_style == PAM_PROMPT_ECHO_ON) {
@@ -223,7 +224,7 @@ AccountOutcome VUserUnix::LogIn(IClientSession& session, bool partial, const cha
     report.Reset(msg::UnknownUserError);
     return AccountOutcome::UnknownError;
   };
-  // For faults of the server: the client's log-in doesn't count as a failed one.
+  // For reasons that are not the client's fault: the log-in doesn't count as a failed one.
   const auto failForNow = [&] {
     report.Reset(msg::LoginsDisabled);
     return AccountOutcome::LoginsDisabled;
