@@ -15,7 +15,7 @@ struct VariableName {
   std::wstring_view shortName = {};
 };
 
-// Of two names that begin alike, the longer one comes first.
+// If one name begins with another, the longer one comes first.
 constexpr VariableName kVariables[] = {
     {L"$Time", L"$T"},
     {L"$Date", L"$D"},

@@ -15,8 +15,8 @@ struct TriggerCommandLine {
 };
 
 // What the variables in trigger commands stand for: $User, $Filepath and others, or $U and $P for
-// short, in any case. The caller sets those that apply to its event; all others are left in the
-// command unexpanded.
+// short, in upper or lower case. The caller sets those that apply to its event; all others are left
+// in the command unexpanded.
 class TriggerSubstitutions {
  public:
   void SetTime(VTime time);  // all variables of date and time

@@ -20,7 +20,7 @@ class DaemonLog {
   DaemonLog& operator=(const DaemonLog&) = delete;
 
   void AddConsole();
-  void AddDebugConsole();  // shows what clients send, too
+  void AddDebugConsole();  // shows lines as the log files have them
   void AddErrorConsole();  // shows errors only
   void RemoveConsole();
   void AddSyslog();

@@ -9,7 +9,7 @@ class VServerUnix;
 // What each daemon passes to DaemonMain.
 struct DaemonProgram {
   const wchar_t* name;             // «tervoxd»
-  const wchar_t* applicationName;  // «TervoxSSH2», the name of its logs
+  const wchar_t* applicationName;  // «TervoxFTPS», for the log
   std::function<VUnknownPointer<VServerUnix>()> createServer;
 };
 

@@ -23,7 +23,7 @@ class VServer : public VUnknown<Interface::VServer> {
   VServer();  // becomes the process's server
   ~VServer() override;
 
-  // Starts the SSH library, creates the shared counters and loads the configuration. False with the
+  // Starts the SSH library, creates the LoginTables and loads the configuration. False with the
   // reason in `error`. If only the configuration is invalid, the answer is true, and GetConfigError
   // has the reason.
   bool Initialize(VReportMessageParams& error);
@@ -32,7 +32,9 @@ class VServer : public VUnknown<Interface::VServer> {
   // force. Sets up logs and filters again in both cases. A faulty sub-configuration is logged, and
   // ends only the sessions that need it.
   uint32_t ReloadConfiguration();
-  // Rereads the files of denied hosts and users and the user database, if they have changed.
+  // Rereads the files of denied hosts and users and the user database, if they have changed. (The
+  // connection filters are part of the configuration.) Overrides reread more, and run at the start
+  // and at a reload; for each connection and for tests, only VServer's function is called.
   virtual void RefreshFilters();
   // Logs faults of the files and listen addresses that the configuration names, without listening.
   // Returns 0, or the message of a fault that would keep clients out.
@@ -80,7 +82,8 @@ class VServer : public VUnknown<Interface::VServer> {
   KovelConfig& GetOwnConfig() { return *config_; }
   void ReportNoFipsMode() const;
 
-  // Listens on the addresses of GetListenEntries. Returns 0, or a message if no socket is open.
+  // Listens on the addresses of GetListenEntries. Returns 0, or a message if there are none, or if
+  // none can be opened.
   uint32_t RefreshListenSockets();
   // Logs if the open sockets differ from the configuration. Called by daemons that don't refresh
   // them after a reload.

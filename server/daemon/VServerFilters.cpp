@@ -27,8 +27,8 @@ void VServer::LoadAccounts(const AccountFiles& files) {
   RefreshUserDatabase();
 }
 
-// Called for each request of a web client, and therefore reads the files, and logs faults in them,
-// only after a change.
+// Called up to once a second for a web client, and therefore reads the files, and logs faults in
+// them, only after a change.
 void VServer::RefreshAccounts() {
   const AccountFiles files = StatAccountFiles();
   const auto isSame = [](const struct stat& one, const struct stat& other) {
@@ -71,8 +71,8 @@ bool VServer::IsConnectionLimitReached(size_t connections) const {
 }
 
 bool VServer::IsHostAllowed(const IClientSession& session, const ResolvedHost& client) {
-  // Other sessions may have added hosts to the file since RefreshFilters, which has also logged a
-  // missing file.
+  // Other sessions may have added hosts to the file since RefreshFilters. If the file is missing,
+  // RefreshFilters has logged that.
   if (const wchar_t* const path = config_->DenyHostsFile->c_str();
       config_->DenyHostAfterFailure && VFileStatus(path).Exists()) {
     denyHosts_.Load(path);

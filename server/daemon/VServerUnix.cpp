@@ -158,8 +158,8 @@ void VServerUnix::StopCountingAsConnection() {
 }
 
 int VServerUnix::GetLongestWait() const {
-  // Then the loop must call MayStop every second: no event tells that pending output has stalled
-  // for too long.
+  // After RequestExit, the loop must call MayStop every second: no event tells that pending output
+  // has stalled for too long.
   constexpr int kLongestWhenStopping = 1000;
   const int wait = timers_->GetWait();
   if (!stopRequested_) return wait;
@@ -212,8 +212,8 @@ void VServerUnix::OnSessionEnded(pid_t pid, const Child& child, int status) {
 
 // ---- Connections. ----
 
-// The network whose addresses one client may have all: with IPv6 a /48, as providers assign it to a
-// site.
+// The network that may belong to one client as a whole: with IPv6 a /48, as providers assign it to
+// a site.
 static VString GetNetwork(const IInternetAddress& client) {
   return FormatClientNetwork(client, /*prefix=*/48);
 }
@@ -238,7 +238,7 @@ static void ReportAcceptFailure(SocketStatus status, IInternetAddress* local,
 // Only the session's process keeps the connection; the master closes its copy.
 void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
                            IInternetAddress* local, IInternetAddress* client) {
-  // With these, the listen socket has been closed.
+  // These say that the listen socket has been closed.
   if (status == msg::NetworkNameGone || status == msg::OperationAborted) return;
   if (status != 0) return ReportAcceptFailure(status, local, client);
 
@@ -262,7 +262,7 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
 }
 
 // If false, the master closes the connection without an answer. If true with a message in
-// `refusal`, the new session only tells the client that message.
+// `refusal`, the new session only refuses the client with that message.
 bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddress* local,
                                   IInternetAddress* client) {
   VServer::RefreshFilters();
@@ -279,9 +279,9 @@ bool VServerUnix::AdmitConnection(VReportMessageParams& refusal, IInternetAddres
   return false;
 }
 
-// At most 500 clients may be without a log-in at a time, and half of them from one network, so that
-// nobody keeps others out by opening connections. The limit of one half doesn't hold for clients on
-// this machine, as a proxy here may bring all connections.
+// At most 500 clients may be without a log-in at a time. Those from one network may take half of
+// these places, and half of "Maximum Total Connections", so that nobody keeps others out by opening
+// connections. Clients on this machine may take all, as a proxy here may bring all connections.
 bool VServerUnix::HasRoomForStranger(const IInternetAddress& local,
                                      const IInternetAddress& client) const {
   constexpr size_t kMost = 500;

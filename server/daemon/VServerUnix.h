@@ -11,8 +11,9 @@
 #include "server/session/CommonClientSession.h"
 
 // The processes of a daemon. The master accepts connections and forks a session's process for each.
-// All processes run the same loop, which serves sockets, timers and children that have ended, and
-// ends at SIGTERM. At SIGHUP the master reloads the configuration.
+// All processes run the same loop, which serves sockets, timers and children that have ended. It
+// ends at SIGTERM, and in a session's process also once the client has left. At SIGHUP the master
+// reloads the configuration.
 class VServerUnix : public VServer {
  public:
   ~VServerUnix() override;
@@ -84,7 +85,7 @@ class VServerUnix : public VServer {
   void InitEventLoop();
   void RunLoop();
   void Terminate();
-  bool MayStop();
+  bool MayStop();  // once the client has left, also tells the master to count it no longer
   void StopCountingAsConnection();
   int GetLongestWait() const;
   void Reload();

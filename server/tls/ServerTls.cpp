@@ -32,7 +32,8 @@ uint32_t GetEnabledTlsVersions() {
   return versions;
 }
 
-// LogForSession would insert the session's number as %1, which the texts of this room don't have.
+// The LogForSession that takes an identifier would insert the session's number as %1, which the
+// texts of this room don't have.
 template <class... Texts>
 static void Log(const IClientSession& session, int32_t topic, uint32_t id, const Texts&... texts) {
   VReportMessageParams message(id);
