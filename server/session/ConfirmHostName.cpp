@@ -8,7 +8,7 @@
 #include "server/interfaces/ITervox.h"
 #include "server/session/ResolveHelper.h"
 
-bool HasNoName(const IReportMessageParams& status) {
+bool HasFoundNothing(const IReportMessageParams& status) {
   return status.GetMessageId() == msg::HostNotFound;
 }
 

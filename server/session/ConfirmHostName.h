@@ -4,9 +4,8 @@
 
 #include "Library/VUtils/net/IHostnameResolver.h"
 
-// Whether a reverse look-up with this status has found that the address has no name. Then no filter
-// for a host name concerns the client. After a look-up that failed, one might.
-bool HasNoName(const IReportMessageParams& status);
+// Whether a look-up has worked but found nothing: the address has no name, or the name no address.
+bool HasFoundNothing(const IReportMessageParams& status);
 // Whether `address` is among the addresses that were found for a name.
 bool LeadsTo(const HostnameResolution& found, const AddressPointer& address);
 

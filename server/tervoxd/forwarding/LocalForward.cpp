@@ -181,7 +181,7 @@ void LocalForward::LookUpDeniedHost(const VString& name) {
     auto& denied = self->deniedAddresses_.emplace();
     for (const AddressPointer& each : found.addresses) denied.push_back(UnmapIPv4(each));
     // If the name server fails, the denied host may have any of the target's addresses.
-    if (status.GetMessageId() != 0 && !HasNoName(status)) {
+    if (status.GetMessageId() != 0 && !HasFoundNothing(status)) {
       for (const Target& target : self->targets_) denied.push_back(target.address);
     }
     self->AskFilters();
