@@ -163,7 +163,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   // Returns Allowed, or the outcome for a rule that refuses the user whatever the password is.
   LoginOutcome FindRefusal(const LoginService& service);
   LoginResult CheckNamedUser(const char* method, const LoginService& service);
-  bool IsTrusted() const;  // if so, the client's failed log-ins aren't counted
+  bool CanBeBanned() const;  // if not, the client's failed log-ins aren't counted
 
   const Subconfiguration* GetSettings() const;  // null: the server's configuration applies
   bool LoadSubconfiguration(std::unique_ptr<Subconfiguration>& settings, uint32_t notice,

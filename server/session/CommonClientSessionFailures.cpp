@@ -23,18 +23,16 @@ static VString GetCountedNetwork(const AddressPointer& client) {
   return client ? FormatClientNetwork(*UnmapIPv4(client)) : VString();
 }
 
-static bool IsWhiteListed(const KovelConfig& config, const AddressPointer& client) {
-  return config.DenyHostsWhiteList.CreateWhiteList().Contains(client.Get());
-}
-
-bool CommonClientSession::IsTrusted() const {
-  return !GetServerConfig()->DenyHostAfterFailure ||
-         GetConnectionFilterList().IsTrustedAddress({{}, {client_}, {}});
+bool CommonClientSession::CanBeBanned() const {
+  const auto config = GetServerConfig();
+  return config->DenyHostAfterFailure &&
+         !GetConnectionFilterList().IsTrustedAddress({{}, {client_}, {}}) &&
+         !config->DenyHostsWhiteList.CreateWhiteList().Contains(client_.Get());
 }
 
 bool CommonClientSession::OnAuthenticationFailure() {
   const auto config = GetServerConfig();
-  if (IsTrusted() || IsWhiteListed(*config, client_)) return false;
+  if (!CanBeBanned()) return false;
   if (IsClientBanned()) return true;
   // While the user database can't be read, internal users fail with the right password, too. So
   // failures of names that have no Unix account aren't counted.
