@@ -162,7 +162,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   bool IsUserFiltered();
   // Returns Allowed, or the outcome for a rule that refuses the user whatever the password is.
   LoginOutcome FindRefusal(const LoginService& service);
-  LoginResult CheckNamedUser(const char* method, const LoginService& service);
+  LoginResult TryToLogIn(const char* method, const LoginService& service);  // LogIn without LogOff
   bool CanBeBanned() const;  // if not, the client's failed log-ins aren't counted
 
   const Subconfiguration* GetSettings() const;  // null: the server's configuration applies

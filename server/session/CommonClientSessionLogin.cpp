@@ -23,12 +23,12 @@ bool CommonClientSession::NameUser(const VUnicodeString& name) {
 }
 
 LoginResult CommonClientSession::LogIn(const char* method, const LoginService& service) {
-  const LoginResult result = CheckNamedUser(method, service);
+  const LoginResult result = TryToLogIn(method, service);
   if (result.outcome != LoginOutcome::Allowed) LogOff();
   return result;
 }
 
-LoginResult CommonClientSession::CheckNamedUser(const char* method, const LoginService& service) {
+LoginResult CommonClientSession::TryToLogIn(const char* method, const LoginService& service) {
   if (!ApplyUserSubconfiguration()) return {LoginOutcome::NotConfigured};
   VReportMessageParams report;
   switch (user_->LogIn(*this, /*partial=*/false, method, service.pamService, report)) {
