@@ -119,7 +119,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool IsRoot() const { return Exists() && who_->account->uid == 0; }
   void Begin(const VUnicodeString& name);
   bool IsAdmitted() const;  // by the internal database and the deny-users file
-  bool IsDenied() const;  // by the deny-users file, which is logged
+  bool IsDenied() const;    // by the deny-users file, which is logged
   bool IsEntryCurrent() const;
   void LookUp();
   bool LookUpAccount(bool reportMissing);
