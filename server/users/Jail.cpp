@@ -46,8 +46,9 @@ bool Jail::Open(const std::string& home) {
       continue;
     }
     const ssize_t length = readlinkat(next.GetDescriptor(), "", target, sizeof target);
-    const bool isRoots = FindOwner(status) == 0 && IsWrittenByRootAlone(folder_.GetDescriptor());
-    if (!isRoots || length <= 0 || ++links > kMostLinks) {
+    const bool belongsToRoot =
+        FindOwner(status) == 0 && IsWrittenByRootAlone(folder_.GetDescriptor());
+    if (!belongsToRoot || length <= 0 || ++links > kMostLinks) {
       errno = ELOOP;
       return Hold(-1);
     }

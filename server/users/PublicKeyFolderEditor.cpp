@@ -62,12 +62,12 @@ bool PublicKeyFolderEditor::EditFile(const KeyFolderPlace& place, const VUnicode
     return false;
   }
   const VUnicodeString path = place.GetPath(name);
-  const VUnicodeString unknown = path + L"." + std::to_wstring(number).c_str();
-  file.SetName(unknown.c_str());
+  const VUnicodeString randomPath = path + L"." + std::to_wstring(number).c_str();
+  file.SetName(randomPath.c_str());
   if (!(file.*edit)(key)) return false;
-  if (VMoveFile(unknown.c_str(), path.c_str())) return true;
+  if (VMoveFile(randomPath.c_str(), path.c_str())) return true;
   file.SetLastError(VReportMessageParams(VGetLastError()));
-  VDeleteFile(unknown.c_str());
+  VDeleteFile(randomPath.c_str());
   return false;
 }
 
