@@ -26,8 +26,9 @@ class IClientSession : public IHasSessionId {
   // Control" allows the user a command. The daemon's list and the session's must both agree.
   bool HasRight(uint32_t rights) const;
   bool MayUseSftpCommand(uint32_t command) const;
-  // Puts the user's umask in force. Code that works as the user calls this before it creates a file
-  // or folder. It isn't done at the log-in, as finding the umask may run the user's login scripts.
+  // Finds the user's umask, if it isn't known yet, and puts it in force. That may run the user's
+  // login scripts, and so isn't done at each log-in: code that works as the user calls this before
+  // it creates a file or folder.
   void SettleUmask() const;
   // Lays the user's sub-configuration over the session's configuration. If the file can't be read
   // or has an error, the answer is false, and the session must end.

@@ -10,13 +10,13 @@ struct LoginService {
 
 enum class LoginOutcome {
   Allowed,
-  NameDenied,  // by "Deny Users File"
+  NameDenied,  // by "Deny Users File", or the client is banned
   WrongPassword,
   NotConfigured,   // the user's sub-configuration is unusable: the session must end
   Unavailable,     // for now: /etc/nologin exists, or PAM fails to start or to open a session
   AccountRefused,  // by PAM, or by "Deny Root" if the log-in had no password
   // By "Deny Root", the user's own connection filters, or the log-in right of "Access Control". The
-  // client isn't told, as this would confirm the password.
+  // client gets the answer to a wrong password, as any other could tell that the password is right.
   LoginDenied,
   ServiceDenied,  // "Access Control" doesn't grant the service's right
 };
