@@ -171,6 +171,8 @@ mode_t VUserUnix::OpenPamSession(const IClientSession& session) {
   VReportMessageParams failure;
   if (!mayRunUnits && GetPamSession()->GetService() == VString(pam_service::kSsh) &&
       !StartPam(pam_service::kFtps, failure)) {
+    LogAccount(topic::kAuthentication,
+               MakeSessionMessage(*this, msg::SessionError, failure.GetSingleLineTextTrimmed()));
     return umaskAtStart;
   }
   PamSession* const pam = GetPamSession();
