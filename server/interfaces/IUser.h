@@ -31,7 +31,8 @@ enum class AccountOutcome {  // of IUser::LogIn
 
 // The user of a session: a Unix account, or a user of the internal database, who works under one
 // configured Unix account. Over SSH, the client may name another user until the log-in has
-// succeeded. Over FTPS and HTTPS, each log-in gets a new object. Used on the event loop's thread.
+// succeeded. Over FTPS and HTTPS, each log-in gets a new object. Used on the event loop's thread,
+// and during a keyboard-interactive log-in also on PAM's.
 class IUser : public IHasSessionId {
  public:
   virtual void SetSessionId(uint32_t number) = 0;
