@@ -11,8 +11,8 @@
 #include "server/session/LoginFailures.h"
 #include "server/session/Subconfiguration.h"
 
-// What the sessions of all daemons have in common. A session has a process of its own, and all of
-// it runs on that process's event loop. Its life:
+// What the sessions of all daemons have in common. A session has a process of its own, and runs on
+// that process's event loop. Its life:
 //
 // 1. The server calls Start with the connection, then CheckConnectionAllowed. This asks the
 //    connection filters and the denied hosts, and calls StartProtocol or ends the session.
