@@ -19,8 +19,8 @@ bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   const bool isRead = store ? LoadKey(*store->OpenSubKey(L"Server"), error)
                             : ReadFile(ConfigText::Read(path), error);
   if (!isRead) return false;
-  // Complete doesn't do this: a sub-configuration must not enable a database that the daemon has
-  // refused.
+  // Complete doesn't do this: a sub-configuration must not enable a database whose file the daemon
+  // has refused as unsafe.
   UserDatabaseFile.EnableDatabase(EnableUserDatabase);
   if (!Complete(error) || !ResolveAccessLists(AccessControlList::Scope::All, error)) return false;
   WarnOfSharedAccount();
@@ -49,7 +49,8 @@ bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
   return ReadKey(key, error);
 }
 
-// Sets what follows from the options. Called again after each sub-configuration.
+// Checks the options together, and sets what follows from them. Called again after each
+// sub-configuration.
 bool KovelConfig::Complete(IReportMessageParams& error) {
   if (!CheckHome(error)) return false;
   WarnOfMistakes();

@@ -29,7 +29,8 @@
 //
 //   if (config->KeepAlive) ...
 //
-// A time-out of 0 is off, and a MaximumAuthenticationRetries of 0 sets no limit.
+// A MaximumAuthenticationRetries of 0 sets no limit, and a time-out of 0 is off, but for
+// HTTPSHardExpireTimeout.
 //
 // A daemon loads a configuration when it starts, and a new one for each reload. If a
 // sub-configuration applies to a session, the session lays it over a copy.
@@ -47,9 +48,9 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
 
   // The paths of all files that SubconfigurationNetworkMap and SubconfigurationUserMap name.
   std::set<VUnicodeString> GetSubconfigurations() const;
-  // Lays a sub-configuration over these values; the user database stays as it is. Its access lists
-  // have no effect before ResolveAccessLists. After a failure the object is partly changed and must
-  // be discarded.
+  // Lays a sub-configuration over these values; the user database stays as it is. The access lists
+  // of the file have no effect before ResolveAccessLists. After a failure the object is partly
+  // changed and must be discarded.
   bool ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error);
   // The paths of the sub-configurations that were laid over these values, in that order.
   const std::vector<VUnicodeString>& GetAppliedSubconfigurations() const { return applied_; }
@@ -80,7 +81,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // Cycles through the port range for passive FTPS connections.
   uint16_t NextPassivePort() const;
 
-  // Tells the SSH library which public keys the daemons accept. Call it after each load.
+  // Tells the SSH library which types of public keys users may log in with.
   static void EnablePublicKeyAlgorithms();
 
   // For generated host keys.
@@ -337,7 +338,9 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Flag UseUNIXFormatForSFTPFileListing{L"Use UNIX Format For SFTP File Listing", true};
 
   static std::span<const Option> GetOptions();
-  static bool IsGiven(const VProfileData& item);  // by a file or the key store
+  // Whether a file gives the option. With a key store, which holds every option, all count as
+  // given.
+  static bool IsGiven(const VProfileData& item);
 
   // The options that hold the command of a trigger.
   struct CommandOption {
@@ -369,8 +372,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
 
   bool LoadKey(VProfileKey& key, IReportMessageParams& error);
   bool Complete(IReportMessageParams& error);
-  // False if there are both RestrictSFTPToHome and virtual directories. Asked once the whole file
-  // was read, as a sub-configuration may replace the one by the other.
+  // False if there are both RestrictSFTPToHome and virtual directories. Asked only after the whole
+  // file was read, as a sub-configuration may replace the one by the other.
   bool CheckHome(IReportMessageParams& error) const;
   void FillInFromOlderOptions();
   void CompleteAddresses();

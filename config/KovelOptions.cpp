@@ -332,7 +332,8 @@ static VArray<VString> FindMissing(const VString& names, const VString& known) {
   return missing;
 }
 
-// Keeps the names that the SSH library knows. If none is left, the option is refused.
+// Keeps the names that the SSH library knows. If none is left, or the list is meant to change the
+// defaults, the option is refused.
 template <auto kItem, auto kTable>
 bool KovelConfig::CheckAlgorithms(VProfileData& option, IParser* parser,
                                   IReportMessageParams& report) {
@@ -344,8 +345,8 @@ bool KovelConfig::CheckAlgorithms(VProfileData& option, IParser* parser,
   item.SetValue(VUnicodeString(known));
   const VArray<VString> missing = FindMissing(names, known);
   if (!known.IsEmpty() && missing.IsEmpty()) return true;
-  // In sshd_config, «+3des-cbc,aes128-cbc» adds both to the defaults. Here it would leave
-  // aes128-cbc alone.
+  // In sshd_config, «+3des-cbc,aes128-cbc» adds both to the defaults. Here, only aes128-cbc would
+  // be left.
   const bool isChange =
       !names.IsEmpty() && std::string_view("+-^").find(names[0]) != std::string_view::npos;
   const bool isRefused = known.IsEmpty() || isChange;
@@ -416,7 +417,8 @@ bool KovelConfig::CheckHostKeyAlgorithms(VProfileData& option, IParser* parser,
              option, parser, report);
 }
 
-// Leaves out unknown methods. An empty list may be intended, and is only a warning.
+// Leaves out unknown methods, and refuses a list that has no others. An empty list may be intended,
+// and only gives a warning.
 bool KovelConfig::CheckMethods(VProfileData& option, IParser* parser,
                                IReportMessageParams& report) {
   static const VStringArray kMethods = {
@@ -477,12 +479,11 @@ bool KovelConfig::CheckChrootGroups(VProfileData&, IParser* parser, IReportMessa
   return true;
 }
 
-// Entries of the key store haven't been checked yet. A peer that no entry matches is refused, so a
-// table that only denies refuses all.
+// A peer that no entry matches is refused, so a table that only denies refuses all.
 template <auto kItem>
 bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMessageParams& report) {
   const ProfileFilterList& table = this->*kItem;
-  if (!parser) return table.Validate(report);
+  if (!parser) return table.Validate(report);  // nothing has checked the key store's entries
   // An empty table can be meant, unless it refuses all clients.
   if (table->IsEmpty() && kItem != &KovelConfig::ConnectionFilterTableV2) return true;
   const ConnectionFilterList filter = table.CreateFilterList(msg::ConnectionFilterNotValid);

@@ -69,7 +69,8 @@ static void WarnOfMissingSwitches(const KovelConfig& config) {
   }
 }
 
-// Warns of lists and subsystems that have no effect, because another option counts instead.
+// Warns of lists that have no effect because another one counts, and of a subsystem that takes the
+// place of the server's own SFTP.
 static void WarnOfReplacedRules(const KovelConfig& config) {
   const auto warn = [](const VProfileData& option, const VProfileData& other) {
     WarnOfConfig(msg::OptionGivesWay, option.GetOptionName(), other.GetOptionName());
@@ -90,7 +91,8 @@ static void WarnOfReplacedRules(const KovelConfig& config) {
   }
 }
 
-// An administrator who comments out the last entry may mean to close that folder.
+// An administrator who comments out the last entry may mean to close that folder, but opens the
+// whole file system.
 static void WarnOfEmptiedRoots(const KovelConfig& config) {
   const bool isEmptied =
       KovelConfig::IsGiven(config.SFTPVirtualDirectories) && config.SFTPVirtualDirectories->empty();
@@ -105,7 +107,7 @@ static void WarnOfQuotedPasswords(const KovelConfig& config) {
   }
 }
 
-// The first variable in a text that a client may choose: $User, or $U for short.
+// The first variable in the text whose value a client may choose: $User, or $U for short.
 static std::wstring_view FindChosenVariable(std::wstring_view text) {
   static constexpr std::wstring_view kInitials = L"uapnxfoUAPNXFO";
   const auto isName = [](wchar_t ch) { return std::iswalpha(ch) != 0; };

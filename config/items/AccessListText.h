@@ -16,8 +16,8 @@ struct NamesList {
 };
 bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& parser,
                     IReportMessageParams& report);
-// Warns of names that are allowed beside «*», which has no effect: all lists of one right add up,
-// while on other servers each restricts the others.
+// Warns of names that are allowed beside «*». They have no effect, as all lists of one right add
+// up; on other servers, each list restricts the others.
 void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser);
 
 // Takes «login{…}» apart: the word before the brace, without blanks, and the block from there on.

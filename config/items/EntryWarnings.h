@@ -2,7 +2,7 @@
 
 #include "config/profile/IParser.h"
 
-// These log what has no effect in an option, though it was probably meant to limit something.
+// These log entries that probably do something else than the administrator meant.
 
 // Words of an entry that are unknown or repeated.
 void WarnOfWords(const VStringArray& words, const IParser& parser);

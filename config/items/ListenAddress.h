@@ -37,7 +37,7 @@ struct HttpListenAddress : ListenAddress {
 struct FtpsListenAddress : ListenAddress {
   static constexpr const wchar_t* kProgram = L"tervox-ftpsd";
 
-  bool useGlobalSettings = false;
+  bool useGlobalSettings = false;        // only kept in the key store; has no effect yet
   uint32_t requiredEncryptionLevel = 2;  // 0: none, 1: to log in, 2: for all
   uint32_t clientCertificateAuthenticationMode = 0;
   bool isLegacyEntry = false;  // stored before there was useGlobalSettings; not compared

@@ -39,8 +39,8 @@ VUnicodeString SftpOperationName(uint32_t command) {
   return {};
 }
 
-// There is no group «*». If an entry allows it something, the entry is left out with a warning. If
-// it denies it something, the option is refused: without the entry, the users whom it is meant to
+// There is no group «*». An entry that allows it something is left out with a warning. For one that
+// denies it something, the option is refused: without that entry, the users whom it is meant to
 // keep out would get in.
 static bool AddNames(AccessControlList& out, const NamesList& list, uint32_t right,
                      const IParser& parser, IReportMessageParams& report) {
@@ -100,8 +100,9 @@ bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, I
     std::ranges::move(lists, std::back_inserter(listsOf[right]));
   }
   for (const auto& [right, lists] : listsOf) WarnBesideEverybody(lists, parser);
-  // A log-in without files is useless. So a list that allows no more, or that only denies one right
-  // to some users, was probably written in the belief that the rest is allowed.
+  // An option that allows no file transfers, or that only denies one right to some users, was
+  // probably written in the belief that the rest is allowed. So all rights that nobody has are
+  // worth a warning then.
   const bool isException = groups.GetCount() == 1 && denied != 0;
   const bool isUseful = (allowed & usual) != 0 && !isException;
   WarnOfForgotten(out, isUseful ? named | needed : ~0u, parser);

@@ -4,8 +4,8 @@
 #include "config/items/NotStored.h"
 #include "config/profile/VProfile.h"
 
-// An item whose value has access lists. Their names are looked up once the user database is read.
-// For its type there is a function
+// An item whose value has access lists. Their names are looked up after the user database was read.
+// Beside each T there is a function that finds them:
 //
 //   std::vector<AccessControlList*> GetAccessLists(T& value);
 template <class T, class Form>

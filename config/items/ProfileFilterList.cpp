@@ -24,8 +24,8 @@ static bool ReadEntries(VStringArray& out, const VStringArray& blocks, IParser& 
   return true;
 }
 
-// Warns of entries that have no effect: a denial behind an entry that allows all of its clients,
-// and a permission behind an entry that denies them.
+// Warns of networks that are larger than they look, and of entries that have no effect: a denial
+// behind an entry that allows all of its clients, and a permission behind one that denies them.
 static void WarnOfEntries(const VStringArray& texts, const IParser& parser) {
   ConnectionFilterList others[2];
   for (const VUnicodeString& text : texts) {

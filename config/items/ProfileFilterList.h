@@ -24,7 +24,8 @@ class ProfileFilterList : public VProfile2<VStringArray, FilterListForm>,
   // Leaves out invalid entries and logs them: with msg::ConnectionFilterNotValid or
   // msg::PortForwardFilterNotValid.
   ConnectionFilterList CreateFilterList(uint32_t refusal) const;
-  // Looks at entries of the key store: if an invalid one were left out, its clients might get in.
+  // False for an invalid entry, which only the key store can hold. It must not be left out: its
+  // clients might get in.
   bool Validate(IReportMessageParams& report) const override;
 };
 

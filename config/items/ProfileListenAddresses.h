@@ -11,7 +11,8 @@
 //   HTTPSListenAddresses { {address [::]:443, certificatepath /etc/https/server.pem} }
 //
 // The entries of the FTPS lists also take the numbers «requiredencryptionlevel» and
-// «clientcertificateauthenticationmode». Only Validate checks the addresses.
+// «clientcertificateauthenticationmode». Only Validate checks the addresses, and no program calls
+// it yet: the daemons log an invalid address when they are to listen on it.
 template <class Address>
 class ListenAddressArray : public std::vector<Address> {
  public:
@@ -19,7 +20,7 @@ class ListenAddressArray : public std::vector<Address> {
   explicit ListenAddressArray(const VStringArray& addresses);
 
   bool Parse(const VString& text, IParser& parser, IReportMessageParams& report);
-  // Invalid entries are left out and logged.
+  // Leaves out entries that lack the address or the certificate's path, and logs them.
   void Load(VProfileKey& key, bool withCredentials = true);
   bool Save(VProfileKey& key, bool withCredentials = true);
 

@@ -5,7 +5,7 @@
 #include "config/profile/SharedValue.h"
 
 // The path of the internal user database, with the database itself. The database is off until the
-// whole configuration was read and enables it. Its changes don't affect copies of this option.
+// whole configuration was read and enables it. Copies of this option have a database of their own.
 class ProfileUserDatabase : public ProfileFilename {
  public:
   ProfileUserDatabase(const wchar_t* name, const VUnicodeString& path);
@@ -15,7 +15,8 @@ class ProfileUserDatabase : public ProfileFilename {
 
   // For sessions with a sub-configuration, which use the daemon's database.
   void ShareDatabaseOf(const ProfileUserDatabase& other) { database_ = other.database_; }
-  // Reads the file; a failure is logged and leaves the database empty.
+  // Switches the database on, and reads its file, or off. If the file can't be read, that is logged
+  // and the database is empty; a missing file isn't logged.
   void EnableDatabase(bool enabled);
 
   bool ParseConfigValue(const VString& text, IParser& parser,

@@ -13,7 +13,7 @@
 
 namespace {
 
-// The rest of a root's text. Quotes may follow a keyword at once.
+// What is left to read of a root's text. A keyword needs no blank before quotes: «Directory"/srv"».
 class RootText {
  public:
   explicit RootText(std::wstring_view text) : rest_(text) {}

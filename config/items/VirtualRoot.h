@@ -6,7 +6,8 @@
 #include "config/accounts/AccessControlList.h"
 
 // The rights of a virtual root's access list. Every operation on a path inside the root asks for
-// one of them. Permissions bring them in groups, see VirtualRoot.cpp.
+// those that it needs. The configuration names them by permissions, each of which brings several:
+// see VirtualRoot.cpp.
 namespace root_right {
 enum : uint32_t {
   kUse = 0x1,  // to see the root at all; every entry has it, so a deny entry hides the root
@@ -31,8 +32,8 @@ enum : uint32_t {
 }  // namespace root_right
 
 // The rights that permissions bring: «read» or «r», «write» or «w», «deletefile» or «df», «list» or
-// «l», «create» or «c», «deletedir» or «dd», «all», «allfile» and «alldir», in any case. False for
-// another word.
+// «l», «create» or «c», «deletedir» or «dd», «all», «allfile» and «alldir», in upper or lower case.
+// False for another word.
 bool PermissionSetToRights(const VStringArray& permissions, uint32_t& rights);
 
 // A directory that users see at the top of the file system, here or on another SFTP server.
@@ -83,7 +84,7 @@ struct VirtualRoot {
 
   // The root names no directory: its users get the whole file system.
   bool IsUnrestricted() const;
-  // For an Sftp root, «sftp://files.example/pub». No program calls this yet.
+  // For an Sftp root, «sftp://files.example//pub» for the folder «/pub». No program calls this yet.
   VUnicodeString GetDisplayName() const;
 
   bool operator==(const VirtualRoot&) const = default;

@@ -48,7 +48,7 @@ bool ConfigFileParser::CheckEncoding(const VString& text, IReportMessageParams& 
   return Fail(report, VReportMessageParams(msg::IllegalMultibyteSequence));
 }
 
-// Cuts the text at the first '#' without a backslash before it, and takes those backslashes away.
+// Cuts the text at the first '#' without a backslash before it. Each «\#» before that becomes «#».
 static void StripComment(VString& text) {
   for (size_t at = text.find('#'); at != VString::npos; at = text.find('#', at)) {
     if (at == 0 || text[at - 1] != '\\') {
@@ -132,8 +132,8 @@ bool ConfigFileParser::ReadBlock(VString& out, const VString& value, IReportMess
   return true;
 }
 
-// Whether an entry ends here: the comma may be left out at the end of a line, and a group's braces
-// may begin on the next one.
+// Whether an entry ends here. The comma may be left out at the end of a line, but the entry goes on
+// if the next line begins with its braces.
 static bool IsSeparator(std::string_view block, size_t at) {
   if (block[at] != '\n') return block[at] == ',';
   const size_t next = block.find_first_not_of(" \t\r\n", at);
@@ -214,7 +214,7 @@ static int32_t GetUnitSeconds(char unit) {
   }
 }
 
-// False for a text without digits, and for more seconds than 32 bits hold.
+// False for a text that is no duration, or one of too many seconds for the result.
 static bool ReadDuration(std::string_view text, int32_t& seconds) {
   int64_t total = 0, number = 0;
   bool hasDigits = false;

@@ -27,7 +27,7 @@ class ConfigFileParser final : public IParser {
                 bool noSplitAfterGroup) override;
   bool ReadBracedItems(VStringArray& out, const VString& value, IReportMessageParams& report,
                        VStringArray* bare) override;
-  // true, t, yes, y, 1, false, f, no, n or 0, in any case.
+  // true, t, yes, y, 1, false, f, no, n or 0, in upper or lower case.
   bool ParseBool(bool& out, const VString& value, IReportMessageParams& report) override;
   // «90», «1h30m»: numbers with the units w, d, h, m and s, which the last one may lack.
   bool ParseDuration(int32_t& seconds, const VString& value, IReportMessageParams& report) override;

@@ -2,8 +2,8 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// What stands in a configuration file. A caller that checks it first and uses it later keeps this
-// text: the file may have changed.
+// What stands in a configuration file. A caller that first checks a file and then uses it keeps
+// this text, as the file may change in between.
 struct ConfigText {
   static ConfigText Read(const VUnicodeString& path);
 

@@ -41,7 +41,7 @@ bool IParser::Fail(IReportMessageParams& report, uint32_t id, const VUnicodeStri
 }
 
 bool IParser::Fail(IReportMessageParams& report, const VReportMessageParams& reason) const {
-  // What is refused stands last among its inserts.
+  // In most reasons, the last insert is what is refused.
   const auto& inserts = reason.GetInserts();
   const size_t count = inserts.GetCount();
   const int line = count == 0 ? GetLineNumber() : FindLine(inserts[count - 1]);

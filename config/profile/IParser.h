@@ -5,7 +5,7 @@
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "Library/VUtils/text/VStringArray.h"
 
-// Where a value stands, for faults that are found only once the whole file was read.
+// Where a value stands, for messages about it.
 struct ConfigPlace {
   VUnicodeString file;  // empty if the value comes from no file
   int line = 0;
@@ -15,23 +15,26 @@ struct ConfigPlace {
 };
 
 // What a configuration item calls while it parses its value: the pieces of syntax that many items
-// share, and the position for its messages. The first argument of a reader is its output; a reader
-// that answers false has put its message into the report and left the output as it was (lists:
-// empty). All text it gives decodes in the process locale.
+// share, and the position for its messages.
+//
+// The functions that read have their output as the first argument. If they answer false, they have
+// put a message into the report and left the output as it was, but for lists, which become empty.
+// All text that they give can be decoded in the process's locale.
 class IParser {
  public:
   virtual ~IParser() = default;
 
-  // The text inside the braces that begin in `value`; it may go on over the following lines, whose
-  // ends it keeps. Without an opening brace the message is msg::MissingOpenBrace.
+  // The text inside the braces that begin in `value`. It may go on over the following lines, and
+  // keeps their line feeds. Without an opening brace the message is msg::MissingOpenBrace.
   virtual bool ReadBlock(VString& out, const VString& value, IReportMessageParams& report) = 0;
-  // A block split at its top-level commas and ends of lines, and after a group's closing brace.
-  // With `noSplitAfterGroup`, an entry may go on after the brace, as in «ann:perm={read}:home». A
-  // group's word may stand on the line before it.
+  // The entries of a block, split at commas and ends of lines, but not at those inside an entry's
+  // own braces. An entry also ends behind its braces: «login{…} shell{…}» are two. With
+  // `noSplitAfterGroup` it may go on there, as in «ann:perm={read}:home». Its braces may begin on
+  // the line after their word.
   virtual bool ReadList(VStringArray& out, const VString& value, IReportMessageParams& report,
                         bool noSplitAfterGroup = false) = 0;
-  // A list of groups in braces: what stands inside each. Entries without braces of their own go to
-  // `bare`; without it they are refused.
+  // A list whose entries have braces of their own, «{ {…} {…} }»: gives what stands inside each.
+  // Entries without braces go to `bare`, or are refused if it is null.
   virtual bool ReadBracedItems(VStringArray& out, const VString& value,
                                IReportMessageParams& report, VStringArray* bare = nullptr) = 0;
   virtual bool ParseBool(bool& out, const VString& value, IReportMessageParams& report) = 0;
@@ -56,7 +59,8 @@ class IParser {
   bool Fail(IReportMessageParams& report, uint32_t id, const ConfigPlace& place) const;
   // The inserts are the refused word, its line and the file.
   bool Fail(IReportMessageParams& report, uint32_t id, const VUnicodeString& word) const;
-  // Puts the reason and its place into msg::ConfigFileError.
+  // Puts the reason and its place into msg::ConfigFileError. The place is the line that has the
+  // last insert of the reason, or else the last line read.
   bool Fail(IReportMessageParams& report, const VReportMessageParams& reason) const;
 
   // Logs a warning about a word that isn't refused. Its inserts are the word and its place, and

@@ -124,7 +124,7 @@ class EntryReader {
   }
 
  private:
-  // Counts come from the file: memory grows with the data that is there.
+  // The counts may be wrong, so no memory is reserved for them.
   bool ReadBytes(uint32_t count, std::vector<uint8_t>& bytes) {
     while (bytes.size() < count) {
       if (!ReadLine()) return false;

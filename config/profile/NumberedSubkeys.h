@@ -20,9 +20,9 @@ class NumberedSubkeys {
   using LoadRecord = std::function<bool(VProfileKey& key, const VUnicodeString& name)>;
   void Load(VProfileKey& list, const LoadRecord& load);
 
-  // Calls `save` for every record, `names` being what they keep; new ones get their names here.
-  // Then deletes the sub-keys that were loaded and whose records are gone or have new names.
-  // False, with nothing deleted, when a record could not be saved.
+  // Calls `save` for every record. `names` points to the names that the records keep; new records
+  // get theirs here. Then deletes the sub-keys that were loaded and whose records are gone or have
+  // new names. False, with nothing deleted, when a record could not be saved.
   using SaveRecord = std::function<bool(VProfileKey& key, size_t index)>;
   bool Save(VProfileKey& list, std::span<VUnicodeString* const> names, const SaveRecord& save);
 

@@ -15,7 +15,7 @@ class ExtensionList {
   const VUnicodeString& GetInvalidEntries() const { return invalid_; }
 
   bool IsEmpty() const { return extensions_.IsEmpty(); }  // of valid entries
-  bool Contains(std::string_view extension) const;        // without its dot, in any case
+  bool Contains(std::string_view extension) const;        // without its dot; ignores case
   VString Join() const;                                   // with ", " between them
 
   bool operator==(const ExtensionList& other) const { return entries_ == other.entries_; }

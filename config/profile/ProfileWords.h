@@ -2,8 +2,8 @@
 
 #include "config/profile/VProfile.h"
 
-// Settings that the configuration file writes as a word, in any case: VProfile<Syslog> and so on.
-// The key store holds their numbers.
+// Settings that the configuration file writes as a word, in upper or lower case: VProfile<Syslog>
+// and so on. The key store holds their numbers.
 
 // «LOG_DAEMON», «LOG_LOCAL0» to «LOG_LOCAL7»: the system's facility codes.
 enum class Syslog : uint32_t {
@@ -25,7 +25,7 @@ enum class SyslogSetting : uint32_t { Udp = 1, Tcp = 2 };
 bool ParseProfileWord(SyslogSetting& out, const VString& text, IParser& parser,
                       IReportMessageParams& report);
 
-// Which folders above a user's public keys may not be writable to others.
+// To which folders above a user's public keys other users must not be able to write.
 enum class PublickeyPathPermissionChecking : uint32_t {
   VeryStrict = 42,  // all up to the root
   Strict = 43,      // those below the user's home

@@ -5,8 +5,8 @@
 #include "config/profile/ConfigText.h"
 #include "config/profile/IParser.h"
 
-// Takes one statement: false, with the message in the report, for an unknown option or a refused
-// value. What a successful one leaves in the report is a warning.
+// Takes one statement. False, with the message in the report, for an unknown option or a refused
+// value. After true, a message in the report is a warning.
 using TakeConfigStatement = std::function<bool(const VUnicodeString& option, const VString& value,
                                                IParser& parser, IReportMessageParams& report)>;
 
@@ -17,8 +17,8 @@ bool ReadConfigFile(const ConfigText& file, const TakeConfigStatement& take,
                     IReportMessageParams& report);
 
 // Logs the warning that a successful step has left in its report, and resets the report. Until
-// ForgetConfigWarnings, each warning is logged only once: sessions read files that the daemon has
-// read when it started.
+// ForgetConfigWarnings, each warning is logged only once: otherwise each session would repeat those
+// of its sub-configurations, which the daemon has logged when it read them.
 void LogConfigWarning(IReportMessageParams& report);
 void ForgetConfigWarnings();
 

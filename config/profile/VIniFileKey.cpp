@@ -202,7 +202,7 @@ bool VIniFileKey::Save() {
 bool VIniFileKey::ReplaceFile(const VFile& old) const {
   const VUnicodeString temporary = path_ + L".tmp";
   struct stat status;
-  VDeleteFile(temporary.c_str());  // of a save that was killed
+  VDeleteFile(temporary.c_str());  // left by a process that was killed
   VTextFile file;
   file.SetEncoding(TextEncoding::UTF8);
   file.SetSecurityAttributes(VSecurityAttributes(S_IRUSR | S_IWUSR));

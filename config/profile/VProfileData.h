@@ -7,7 +7,7 @@
 // read from a key of the key store and written to it. An item that the file doesn't name keeps its
 // default.
 //
-// A copy has the same name. VProfile2::SetValue takes only the value of another item.
+// A copy has the same name, too. VProfile2::SetValue changes only the value.
 class VProfileData {
  public:
   virtual ~VProfileData() = default;
@@ -19,8 +19,8 @@ class VProfileData {
   VUnicodeString GetOptionName() const;
   bool HasOptionName(const VUnicodeString& name) const;  // with or without its hyphens
 
-  // Whether SaveToKey writes the value whatever the key holds. It does until the value comes from a
-  // file or a key.
+  // Whether SaveToKey writes the value even if the key holds one. True until the value was read
+  // from a file or a key, or written to a key.
   bool MustBeWritten() const { return mustBeWritten_; }
   void SetMustBeWritten(bool mustBeWritten) { mustBeWritten_ = mustBeWritten; }
 

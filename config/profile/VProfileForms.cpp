@@ -17,7 +17,8 @@ static void WarnOfRest(const VString& text, int64_t number, const wchar_t* unit,
   report.AddInsert(taken.c_str());
 }
 
-// «10y» or «3,650» as days of logs would be read as 10 or 3, and all older logs would be deleted.
+// Whether the text behind a number of days could mean far more days. «10y» and «3,650» would be
+// read as 10 and 3, and older logs would be deleted.
 static bool IsFarMore(std::string_view rest, std::wstring_view unit) {
   const size_t begin = rest.find_first_not_of(" \t");
   return unit == L"days" && begin != rest.npos &&

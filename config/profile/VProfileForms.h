@@ -10,8 +10,9 @@
 // The forms that most items use; VProfile.h says what a form is.
 
 // Parses the number at the start of the text. What follows is ignored with a warning, which names
-// the unit that the number has, and refused where it is a digit that the base lacks («08»).
-// Failures carry the system's text of EINVAL or ERANGE.
+// the unit that the number has. It is refused if it is a digit that the base lacks («08»), or if
+// `unit` is days and it could mean many more («10y»). Failures carry the system's text of EINVAL or
+// ERANGE.
 bool ParseProfileNumber(int64_t& out, const VString& text, int base, int64_t minimum,
                         int64_t maximum, const IParser& parser, IReportMessageParams& report,
                         const wchar_t* unit = L"");
@@ -30,7 +31,7 @@ struct VProfileDword {
     } else if constexpr (std::is_enum_v<T>) {
       return ParseProfileWord(out, text, parser, report);
     } else {
-      // -1 stands for «none» in unsigned items of 32 bits.
+      // Unsigned items of 32 bits take -1 as their largest number: as a limit, it means «none».
       constexpr int64_t kMinimum =
           std::is_same_v<T, uint32_t> ? -1 : int64_t{std::numeric_limits<T>::min()};
       int64_t number;
@@ -65,7 +66,7 @@ struct VProfileDuration : VProfileDword<int32_t> {
 // Takes away the quotes that enclose the whole text, single or double.
 VUnicodeString Unquote(VUnicodeString text);
 
-// A text as it stands, or in braces on several lines, which a blank joins.
+// A text as it stands. In braces it may have several lines, which are joined with blanks.
 struct VProfileSz {
   bool ParseValue(VUnicodeString& out, const VString& text, IParser& parser,
                   IReportMessageParams& report) const;
@@ -103,7 +104,7 @@ struct VProfileMultiSz {
   }
 };
 
-// A list whose value is made from its texts, T(texts), and keeps them: GetEntries().
+// A list in braces that is held as a T. A T is made from the entries, and has them in GetEntries().
 template <class T>
 struct VProfileParsedList {
   bool ParseValue(T& out, const VString& text, IParser& parser,

@@ -14,8 +14,8 @@ struct ProfileValueEntry {
   ProfileValueType type;
 };
 
-// A key of the profile store: named, typed values and named sub-keys. A key that doesn't exist yet
-// is an empty one; it comes into being when it is saved with a value. Names are case-sensitive.
+// A key of the key store: named, typed values and named sub-keys. A key that doesn't exist yet is
+// an empty one; it comes into being when it is saved with a value. Names are case-sensitive.
 //
 // Reads answer false, and leave the caller's output alone, when the name has no value of that type.
 // Writes answer false, and keep the old value, for what the store can't represent. A write replaces
@@ -48,13 +48,14 @@ class VProfileKey {
   // Whether the key only groups others, and is no record itself.
   virtual bool IsFolder() = 0;  // no program calls this yet
 
-  // False, with the reason in `report`, once this key or one that was opened from the same store
-  // held something that can't be read: a value of another type than was asked for, or a bad line,
-  // behind which all values are missing.
+  // False, with the reason in `report`, if something couldn't be read in this key, or before in
+  // another one of the same store: a file, a line (all values behind it are missing, too), or a
+  // value that has another type than was asked for.
   virtual bool IsWhole(IReportMessageParams& report) = 0;
 
   virtual bool IsWritable() const = 0;
-  // Writes the changes now. False when they could not be stored, which is logged; the store then
-  // keeps what it held.
+  // Writes the changes now. False, with the store as it was, if that fails, which is logged.
+  // Changes to a key that is read-only or couldn't be read as a whole are refused without a log
+  // line.
   virtual bool Save() = 0;
 };

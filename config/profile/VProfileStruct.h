@@ -28,12 +28,12 @@ class VProfileStruct {
  public:
   struct Option {
     VProfileData& (*item)(T& owner);
-    // Runs after the item took its value from the file, or without a parser when all were read from
-    // a key: checks and follow-up settings. False, with a message in the report, fails the read;
-    // what stays in the report otherwise is a warning.
+    // Checks the item, and may set others that follow from it. Runs after the item was read from a
+    // file or, with a null `parser`, after all items were read from a key. False, with a message in
+    // the report, fails the read. After true, a message in the report is a warning.
     bool (T::*afterRead)(VProfileData& item, IParser* parser,
                          IReportMessageParams& report) = nullptr;
-    // Whether a file that is laid over another can set it. Else a warning says so.
+    // Whether the item has no effect in a file that is laid over another. A warning says so there.
     bool isOnlyInFirstFile = false;
   };
   template <auto kMember>
@@ -56,8 +56,8 @@ class VProfileStruct {
   }
 
   // Takes every item that the key holds. A writable key then gets the others, with their defaults.
-  // Then every afterRead runs; the last failure stays in the report. A key that isn't whole is
-  // refused: what stands behind its bad line would be back at its default.
+  // Then every afterRead runs; the last failure stays in the report. A key that isn't whole (see
+  // VProfileKey::IsWhole) is refused: items that can't be read would be back at their defaults.
   bool ReadKey(VProfileKey& key, IReportMessageParams& report) {
     report.Reset(0);
     for (const Option& option : T::GetOptions()) option.item(Self()).LoadFromKey(key);
@@ -75,12 +75,12 @@ class VProfileStruct {
     return report.GetMessageId() == 0;
   }
 
-  // The items that the key lacks and those that were changed.
+  // Writes the items that the key lacks and those that were changed.
   void SaveToKey(VProfileKey& key) {
     for (const Option& option : T::GetOptions()) option.item(Self()).SaveToKey(key);
   }
 
-  // These do the same for all items. No program calls them yet.
+  // As VProfileData's functions of these names, for all items. No program calls them yet.
   bool IsModified() {
     return std::ranges::any_of(
         T::GetOptions(), [this](const Option& option) { return option.item(Self()).IsModified(); });
