@@ -1,7 +1,7 @@
 #include "config/ConfigDefaults.h"
 
 #include "Library/VUtils/net/InternetAddress.h"
-#include "Library/VUtils/system/VSharedMemoryCache.h"
+#include "Library/VUtils/system/ProcessEnvironment.h"
 #include "ssh/algorithms/AlgorithmLists.h"
 
 using SSH2::GetAlgorithmTables;

@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <climits>
+#include <thread>
 #include <vector>
 
 #include "Library/VUtils/system/Paths.h"
@@ -42,6 +43,11 @@ VUnicodeString VGetHostName() {
   VUnicodeString name;
   VGetComputerName(name);
   return name;
+}
+
+unsigned VGetProcessorCount() {
+  const unsigned count = std::thread::hardware_concurrency();
+  return count ? count : 2;
 }
 
 // `findUser` is getpwuid_r or getpwnam_r without its first argument.

@@ -11,6 +11,7 @@ VUnicodeString GetExecutableFolder();
 enum class ComputerName { Host = 1, Node = 2 };  // from gethostname(), from uname()
 bool VGetComputerName(VUnicodeString& out, ComputerName kind = ComputerName::Host);
 VUnicodeString VGetHostName();  // empty on failure
+unsigned VGetProcessorCount();  // 2 when unknown
 
 VUnicodeString VGetCurrentUserName();  // secure; empty for a user without an entry
 bool VGetCurrentUserHomeDirectory(VUnicodeString& out);

@@ -5,7 +5,6 @@
 
 #include <cerrno>
 #include <ctime>
-#include <thread>
 
 // The lock lies at the start of the block, the data behind it.
 static constexpr size_t kHeaderSize = 64;
@@ -61,9 +60,4 @@ int VSharedMemoryCache::Lock() {
 
 int VSharedMemoryCache::Unlock() {
   return base_ ? pthread_mutex_unlock(AsMutex(base_)) : EINVAL;
-}
-
-unsigned VGetProcessorCount() {
-  const unsigned count = std::thread::hardware_concurrency();
-  return count ? count : 2;
 }

@@ -28,6 +28,3 @@ class VSharedMemoryCache : public VUnknown<ISynchObject> {
   void* base_ = nullptr;
   size_t length_ = 0;
 };
-
-// Processors of this machine, 2 when unknown.
-unsigned VGetProcessorCount();
