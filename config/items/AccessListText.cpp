@@ -42,12 +42,12 @@ bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& 
                 {L"DenyUsers", false, false},
                 {L"DenyGroups", false, true}};
 
-  VStringArray groups;
-  if (!parser.ReadList(groups, block, report)) return false;
-  for (const VUnicodeString& group : groups) {
+  VStringArray clauses;
+  if (!parser.ReadList(clauses, block, report)) return false;
+  for (const VUnicodeString& clause : clauses) {
     VUnicodeString word;
     VString names;
-    if (!SplitGroup(word, names, group, parser, report)) return false;
+    if (!SplitClause(word, names, clause, parser, report)) return false;
     const auto* kind = std::ranges::find_if(
         kLists, [&word](const auto& list) { return word.CompareNoCase(list.word) == 0; });
     if (kind == std::end(kLists)) return parser.Fail(report, msg::AccessListUnknown, word);
@@ -57,15 +57,15 @@ bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& 
   return true;
 }
 
-bool SplitGroup(VUnicodeString& word, VString& block, const VUnicodeString& group,
-                const IParser& parser, IReportMessageParams& report) {
-  const size_t brace = group.find(L'{');
+bool SplitClause(VUnicodeString& word, VString& block, const VUnicodeString& clause,
+                 const IParser& parser, IReportMessageParams& report) {
+  const size_t brace = clause.find(L'{');
   if (brace == 0 || brace == VUnicodeString::npos) {
-    return parser.Fail(report, msg::MalformedStatement, parser.FindPlace(group));
+    return parser.Fail(report, msg::MalformedStatement, parser.FindPlace(clause));
   }
-  word = group.Left(brace);
+  word = clause.Left(brace);
   for (const wchar_t blank : {L' ', L'\t', L'\n'}) word.Remove(blank);
-  block = VString(group.Mid(brace));
+  block = VString(clause.Mid(brace));
   return true;
 }
 

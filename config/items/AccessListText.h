@@ -8,6 +8,8 @@
 // The syntax that all options with access lists share:
 //
 //   AllowUsers{ann, bob} DenyGroups{guests, domain users}
+//
+// A clause is a word with the block behind it, such as «AllowUsers{ann, bob}».
 
 struct NamesList {
   bool isAllow;
@@ -20,9 +22,9 @@ bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& 
 // up; on other servers, each list restricts the others.
 void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser);
 
-// Takes «login{…}» apart: the word before the brace, without blanks, and the block from there on.
-bool SplitGroup(VUnicodeString& word, VString& block, const VUnicodeString& group,
-                const IParser& parser, IReportMessageParams& report);
+// Takes a clause apart: the word before the brace, without blanks, and the block from there on.
+bool SplitClause(VUnicodeString& word, VString& block, const VUnicodeString& clause,
+                 const IParser& parser, IReportMessageParams& report);
 
 // A word of the configuration file for some rights.
 struct RightWord {

@@ -79,15 +79,15 @@ void AccessRightsForm::WarnOfForgotten(const AccessControlList& list, uint32_t e
 
 bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, IParser& parser,
                                   IReportMessageParams& report) const {
-  VStringArray groups;
-  if (!parser.ReadList(groups, text, report)) return false;
+  VStringArray clauses;
+  if (!parser.ReadList(clauses, text, report)) return false;
   out.Clear();
   uint32_t named = 0, allowed = 0, denied = 0;
   std::map<uint32_t, std::vector<NamesList>> listsOf;  // a right, which may be named again
-  for (const VUnicodeString& group : groups) {
+  for (const VUnicodeString& clause : clauses) {
     VUnicodeString word;
     VString block;
-    if (!SplitGroup(word, block, group, parser, report)) return false;
+    if (!SplitClause(word, block, clause, parser, report)) return false;
     const uint32_t right = FindRights(words, word);
     if (right == 0) return parser.Fail(report, unknownWord, word);
     named |= right;
@@ -103,7 +103,7 @@ bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, I
   // An option that allows no file transfers, or that only denies one right to some users, was
   // probably written in the belief that the rest is allowed. So all rights that nobody has are
   // worth a warning then.
-  const bool isException = groups.GetCount() == 1 && denied != 0;
+  const bool isException = clauses.GetCount() == 1 && denied != 0;
   const bool isUseful = (allowed & usual) != 0 && !isException;
   WarnOfForgotten(out, isUseful ? named | needed : ~0u, parser);
   return true;

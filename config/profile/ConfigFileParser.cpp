@@ -169,18 +169,18 @@ bool ConfigFileParser::ReadList(VStringArray& out, const VString& value,
 bool ConfigFileParser::ReadBracedItems(VStringArray& out, const VString& value,
                                        IReportMessageParams& report, VStringArray* bare) {
   out.RemoveAll();
-  VStringArray groups;
-  if (!ReadList(groups, value, report, /*noSplitAfterGroup=*/false)) return false;
-  for (const VUnicodeString& group : groups) {
-    if (group[0] != L'{' || group[group.length() - 1] != L'}') {
+  VStringArray entries;
+  if (!ReadList(entries, value, report, /*noSplitAfterGroup=*/false)) return false;
+  for (const VUnicodeString& entry : entries) {
+    if (entry[0] != L'{' || entry[entry.length() - 1] != L'}') {
       if (!bare) {
         out.RemoveAll();
-        return Fail(report, msg::EntryNotInBraces, group);
+        return Fail(report, msg::EntryNotInBraces, entry);
       }
-      bare->Add(group);
+      bare->Add(entry);
       continue;
     }
-    VUnicodeString item = group.Mid(1, group.length() - 2);
+    VUnicodeString item = entry.Mid(1, entry.length() - 2);
     item.Trim();
     if (!item.IsEmpty()) out.Add(item);
   }
