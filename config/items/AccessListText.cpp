@@ -8,8 +8,8 @@
 #include "config/profile/ReadConfigFile.h"
 #include "config/profile/VProfileForms.h"
 
-// «*», «*:home»
-static bool IsEverybody(const VUnicodeString& entry) {
+// «*» and «*:home», but not «*:perm={read}».
+static bool AllowsAllToEverybody(const VUnicodeString& entry) {
   VUnicodeString whom = Unquote(entry.Left(std::min(entry.find(L':'), entry.length())));
   whom.Trim();
   return whom == L"*" && entry.find(L'=') == VUnicodeString::npos;
@@ -17,7 +17,7 @@ static bool IsEverybody(const VUnicodeString& entry) {
 
 void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& parser) {
   const auto allowsAll = [](const NamesList& list) {
-    return list.isAllow && !list.isGroup && std::ranges::any_of(list.names, IsEverybody);
+    return list.isAllow && !list.isGroup && std::ranges::any_of(list.names, AllowsAllToEverybody);
   };
   if (std::ranges::none_of(lists, allowsAll)) return;
   for (const NamesList& list : lists) {
@@ -25,7 +25,7 @@ void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& par
       // «ann:home» isn't meant to restrict anybody: it makes this root her home.
       const bool isRestriction =
           name.find(L':') == VUnicodeString::npos || name.find(L'=') != VUnicodeString::npos;
-      if (!list.isAllow || !isRestriction || IsEverybody(name)) continue;
+      if (!list.isAllow || !isRestriction || AllowsAllToEverybody(name)) continue;
       parser.Warn(msg::AllowedBesideAll, name);
     }
   }

@@ -27,16 +27,16 @@ static bool ReadEntries(VStringArray& out, const VStringArray& blocks, IParser& 
 // Warns of networks that are larger than they look, and of entries that have no effect: a denial
 // behind an entry that allows all of its clients, and a permission behind one that denies them.
 static void WarnOfEntries(const VStringArray& texts, const IParser& parser) {
-  ConnectionFilterList others[2];
+  ConnectionFilterList earlier[2];  // denials, permissions
   for (const VUnicodeString& text : texts) {
     const auto entry = ConnectionFilterListEntry::Create(text);
     if (!entry) continue;
     WarnOfWiderNetwork(entry->GetAddress(), entry->FindWiderNetwork(), parser);
-    const auto isCovering = [&entry](const auto& earlier) { return earlier.Covers(*entry); };
-    if (std::ranges::any_of(others[!entry->IsAllow()].GetEntries(), isCovering)) {
+    const auto isCovering = [&entry](const auto& other) { return other.Covers(*entry); };
+    if (std::ranges::any_of(earlier[!entry->IsAllow()].GetEntries(), isCovering)) {
       WarnOfLateEntry(entry->GetAddress(), parser.FindPlace(entry->GetAddress()));
     }
-    others[entry->IsAllow()].AddEntry(text);
+    earlier[entry->IsAllow()].AddEntry(text);
   }
 }
 

@@ -12,16 +12,17 @@ static constexpr size_t kBytesPerLine = 32;
 // The value of this name stands for an object of the running process, so it is never written.
 static constexpr wchar_t kProcessValue[] = L"Proxy ObjectID";
 
-static bool IsOneLine(std::wstring_view text) {
+static bool IsStorableText(std::wstring_view text) {
   VString utf8;
   return text.find_first_of(L"\r\n") == text.npos && VTryUnicodeToUTF8(text, utf8);
 }
 
 bool IsIniStorable(const VUnicodeString& name, const IniValue& value) {
-  if (name.IsEmpty() || name.find(L'"') != VUnicodeString::npos || !IsOneLine(name)) return false;
-  if (const auto* text = std::get_if<VUnicodeString>(&value)) return IsOneLine(*text);
+  if (name.IsEmpty() || name.find(L'"') != VUnicodeString::npos || !IsStorableText(name))
+    return false;
+  if (const auto* text = std::get_if<VUnicodeString>(&value)) return IsStorableText(*text);
   if (const auto* list = std::get_if<VStringArray>(&value)) {
-    return std::all_of(list->begin(), list->end(), IsOneLine);
+    return std::all_of(list->begin(), list->end(), IsStorableText);
   }
   return true;
 }
