@@ -55,8 +55,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // The paths of the sub-configurations that were laid over these values, in that order.
   const std::vector<VUnicodeString>& GetAppliedSubconfigurations() const { return applied_; }
   // Tries each sub-configuration, and logs what is wrong with it. 0, or the message of one that
-  // fails.
-  uint32_t TestSubconfigurations(bool withPaths) const;
+  // fails. The slow checks are the two functions below.
+  uint32_t TestSubconfigurations(bool withSlowChecks) const;
 
   // Only called to test the configuration, as they may wait for file servers and directory
   // services.

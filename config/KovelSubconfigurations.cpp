@@ -20,7 +20,7 @@ bool KovelConfig::ApplySubconfiguration(const ConfigText& file, IReportMessagePa
   return ReadFile(file, error, FileOrder::Later) && Complete(error);
 }
 
-uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
+uint32_t KovelConfig::TestSubconfigurations(bool withSlowChecks) const {
   uint32_t failure = 0;
   std::set<VUnicodeString> tested;
   const auto test = [&](const auto& map, const auto& check) {
@@ -35,8 +35,8 @@ uint32_t KovelConfig::TestSubconfigurations(bool withPaths) const {
         continue;
       }
       config.WarnOfSharedAccount();
-      if (withPaths) config.WarnOfLimitedMembers();
-      if (withPaths) config.WarnOfMissingPaths();
+      if (withSlowChecks) config.WarnOfLimitedMembers();
+      if (withSlowChecks) config.WarnOfMissingPaths();
       check(config);
     }
   };

@@ -62,7 +62,7 @@ uint32_t VServer::ReloadConfiguration() {
     ReportMessage(topic::kConnection, error);
   }
   // Warnings about sub-configurations are logged here, and not at each log-in.
-  config_->TestSubconfigurations(/*withPaths=*/false);
+  config_->TestSubconfigurations(/*withSlowChecks=*/false);
   ApplyConfiguration();
   return config ? 0 : error.GetMessageId();
 }
@@ -134,7 +134,7 @@ uint32_t VServer::TestConfiguration(bool isForReload) {
   VServer::RefreshFilters();
   config_->WarnOfMissingPaths();
   config_->WarnOfLimitedMembers();
-  const uint32_t errors[] = {config_->TestSubconfigurations(/*withPaths=*/true),
+  const uint32_t errors[] = {config_->TestSubconfigurations(/*withSlowChecks=*/true),
                              TestDaemonSettings(*config_, isForReload), TestListenAddresses()};
   const auto* const error = std::ranges::find_if(errors, [](uint32_t id) { return id != 0; });
   return error == std::end(errors) ? 0 : *error;

@@ -107,7 +107,7 @@ TEST_F(KovelTest, WhatHoldsForTheWholeDaemonHasNoEffectInSubconfigurations) {
   WriteTestFile(folder_ / "sub", "IdleTimeout 60\nPort 23\n");
   KovelConfig config;
   EXPECT_EQ(Load(config, "SubconfigurationNetworkMap {{IP 192.0.2.1, " + folder_ / "sub}}"), "");
-  EXPECT_EQ(config.TestSubconfigurations(/*withPaths=*/false), 0u);
+  EXPECT_EQ(config.TestSubconfigurations(/*withSlowChecks=*/false), 0u);
   EXPECT_EQ(Join(log_->texts), "1 The option Port on line 2 : '" + folder_ / "sub" +
                                    "' has no effect in a subconfiguration\n");
 }
@@ -123,7 +123,7 @@ TEST_F(KovelTest, WhatComesTooLateInTheFilesOfUsers) {
       "SubconfigurationNetworkMap {{IP 192.0.2.1, " + folder_ / "network}}\n";
   KovelConfig config;
   EXPECT_EQ(Load(config, users + clients + "AuthenticationsAllowed {publickey}"), "");
-  EXPECT_EQ(config.TestSubconfigurations(/*withPaths=*/false), 0u);
+  EXPECT_EQ(config.TestSubconfigurations(/*withSlowChecks=*/false), 0u);
   const std::string log = Join(log_->texts);
   EXPECT_NE(log.find("aren't offered: password.  "), std::string::npos);
   for (const std::string option : {"FailedAuthCommand", "Ciphers"}) {
