@@ -137,7 +137,7 @@ TEST_F(KovelTest, ValuesAreChecked) {
       {"EnableUserDatabase yes\nUserDatabaseFile /none\nUserDatabaseLocalUserName root",
        [](Config) { return true; },
        "1 All internal users may use the shell of 'root', as UserDatabaseLocalUserName names that "
-       "account.  One of their own, with the shell /usr/sbin/nologin, gives them none\n"},
+       "account.  An account of their own, with the shell /usr/sbin/nologin, gives them none\n"},
       {"EnableUserDatabase yes\nUserDatabaseFile /none\nUserDatabaseLocalUserName bin\n"
        "SFTPVirtualDirectories {\nAlias \"a\" {Directory \"/\" AllowUsers{bin, daemon}}}",
        [](Config) { return true; },
@@ -162,17 +162,16 @@ TEST_F(KovelTest, ValuesAreChecked) {
        "DownloadCommand /bin/tar -c $Filepath\nLogoutCommand /bin/su ann -c \"scan $filepath\"",
        [](Config) { return true; },
        "1 LogoutCommand has a shell run what stands for $filepath, which a client may choose.  "
-       "Write \"$1\" in its place, and - \"$filepath\" behind the text\n"},
+       "Write \"$1\" in its place, and add - \"$filepath\" behind the text\n"},
       {"UploadCommand /bin/scan $Filepath || rm\nLoginCommand /bin/note '$User'\n"
        "DownloadCommand /bin/sh -c \"cd / && ls $1\" - \"$User\"\n"
        "LogoutCommand /bin/sh -c \"echo $Filename\"",
        [](Config) { return true; },
-       "1 LoginCommand runs its program without a shell, which gets ''$User'' as an argument like "
-       "any other\n"
+       "1 LoginCommand runs its program without a shell, so ''$User'' is an argument like any "
+       "other\n"
        "1 LogoutCommand has a shell run what stands for $Filename, which a client may choose.  "
-       "Write \"$1\" in its place, and - \"$Filename\" behind the text\n"
-       "1 UploadCommand runs its program without a shell, which gets '||' as an argument like any "
-       "other\n"},
+       "Write \"$1\" in its place, and add - \"$Filename\" behind the text\n"
+       "1 UploadCommand runs its program without a shell, so '||' is an argument like any other\n"},
       {"EnvironmentVariableFilter {LANG LC_*}\nSubsystemList {sftp=internal-sftp, a=b}\n"
        "HTTPSRedirectHostname https://files.test/\nFTPSAlternatePASVAddress files.test\n"
        "FTPSUseAlternatePASVAddress yes",

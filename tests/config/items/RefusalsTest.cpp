@@ -148,7 +148,7 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
         "there\n"}},
       {"SubconfigurationNetworkMap {\n {netmask 10.0.0.0/8, /in}\n {netmask 0.0.0.0/0, /out}\n}",
        {"1 The entry for '0.0.0.0/0' on line 3 : 'FILE' is for all addresses but those of IPv6, "
-        "which no entry names.  One with netmask ::/0 is for them\n"}},
+        "which no entry names.  An entry with netmask ::/0 is for them\n"}},
       {"SubconfigurationNetworkMap {{netmask 0.0.0.0/0, /out} {netmask ::/0, /out}}", {}},
       {"PortForwardFilterTableV2 {\n {host a, access allow,\n  ports 80}\n}\n",
        {"1 The word 'ports' on line 3 : 'FILE' has no effect: its entry holds as if it weren't "
