@@ -116,7 +116,8 @@ static std::wstring_view FindChosenVariable(std::wstring_view text) {
     const std::wstring_view name = text.substr(at, end - text.begin() - at);
     const bool isCount = name.starts_with(L"$Num"), isProtocol = name == L"$Protocol";
     if (name.size() == 1 || isCount || isProtocol) continue;
-    if (kInitials.find(name[1]) != kInitials.npos) return name;
+    const bool isShortUsername = VUnicodeString(name).CompareNoCase(L"$ShortUsername") == 0;
+    if (isShortUsername || kInitials.find(name[1]) != kInitials.npos) return name;
   }
   return {};
 }

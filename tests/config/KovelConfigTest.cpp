@@ -159,10 +159,13 @@ TEST_F(KovelTest, ValuesAreChecked) {
       {"ConnectionLimit 0", [](Config) { return true; },
        "1 ConnectionLimit 0 lets nobody in.  Without a limit it is -1\n"},
       {"UploadCommand /bin/bash -lc \"scan $1 $HOME $Date $Protocol\" - $Filepath\n"
-       "DownloadCommand /bin/tar -c $Filepath\nLogoutCommand /bin/su ann -c \"scan $filepath\"",
+       "DownloadCommand /bin/tar -c $Filepath\nLogoutCommand /bin/su ann -c \"scan $filepath\"\n"
+       "FailedAuthCommand /bin/sh -c \"note $ShortUsername $SessionID\"",
        [](Config) { return true; },
        "1 LogoutCommand has a shell run what stands for $filepath, which a client may choose.  "
-       "Write \"$1\" in its place, and add - \"$filepath\" behind the text\n"},
+       "Write \"$1\" in its place, and add - \"$filepath\" behind the text\n"
+       "1 FailedAuthCommand has a shell run what stands for $ShortUsername, which a client may "
+       "choose.  Write \"$1\" in its place, and add - \"$ShortUsername\" behind the text\n"},
       {"UploadCommand /bin/scan $Filepath || rm\nLoginCommand /bin/note '$User'\n"
        "DownloadCommand /bin/sh -c \"cd / && ls $1\" - \"$User\"\n"
        "LogoutCommand /bin/sh -c \"echo $Filename\"",
