@@ -39,7 +39,7 @@ struct FtpsListenAddress : ListenAddress {
 
   bool useGlobalSettings = false;        // only kept in the key store; has no effect yet
   uint32_t requiredEncryptionLevel = 2;  // 0: none, 1: to log in, 2: for all
-  uint32_t clientCertificateAuthenticationMode = 0;
+  uint32_t clientCertificateAuthenticationMode = 0;  // 0: none, 1: requested, 2: required
   bool isLegacyEntry = false;  // stored before there was useGlobalSettings; not compared
 
   bool Parse(BlockWords& words);

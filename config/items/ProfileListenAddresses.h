@@ -8,11 +8,11 @@
 
 // The addresses that the FTPS and HTTPS daemons listen on:
 //
-//   HTTPSListenAddresses { {address [::]:443, certificatepath /etc/https/server.pem} }
+//   HTTPSListenAddresses { {address [::]:443, certificatepath /etc/tervox/server.p12} }
 //
 // The entries of the FTPS lists also take the numbers «requiredencryptionlevel» and
-// «clientcertificateauthenticationmode». Only Validate checks the addresses, and no program calls
-// it yet: the daemons log an invalid address when they are to listen on it.
+// «clientcertificateauthenticationmode». An invalid address is logged by the daemon that is to
+// listen on it.
 template <class Address>
 class ListenAddressArray : public std::vector<Address> {
  public:
@@ -62,7 +62,8 @@ class ProfileListenAddresses : public VProfile2<List, ListenAddressesForm<List>>
  public:
   using VProfile2<List, ListenAddressesForm<List>>::VProfile2;
 
-  bool Validate(IReportMessageParams& report) const override;  // up to the first invalid one
+  // Checks the addresses, up to the first invalid one. No program calls this yet.
+  bool Validate(IReportMessageParams& report) const override;
   void EnableStoredCredentials(bool enabled) { this->GetForm().withCredentials = enabled; }
 };
 

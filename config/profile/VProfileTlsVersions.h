@@ -15,7 +15,8 @@ class VProfileTlsVersions : public VProfile2<VUnicodeString, VProfileJoinedList>
  public:
   VProfileTlsVersions() : VProfile2(L"Enabled TLS Versions", FormatVersions(kDefaultTlsVersions)) {}
 
-  // Replaces the protocol bits of the word. False, with the word as it was, for a malformed text.
+  // Sets the bits of the versions that are on, in place of all that `flags` has for protocols.
+  // False, with `flags` as they were, for a malformed text.
   bool GetVersionMask(uint32_t& flags) const;
 
   // The entries other than «version=0» and «version=1».
