@@ -17,8 +17,8 @@ static bool IsVariableName(const VUnicodeString& pattern) {
   return pattern.find_first_of(L" \t=") == VUnicodeString::npos;
 }
 
-// Whether the entry has the form «backup=/usr/bin/backup». The «internal-sftp» of other servers is
-// built in here, and needs no entry.
+// Whether the entry has the form «backup=/usr/bin/backup». «sftp=internal-sftp», as other servers
+// need it, names no program: SFTP is built in here.
 static bool IsSubsystem(const VUnicodeString& entry) {
   const size_t equals = entry.find(L'=');
   return equals != 0 && equals != VUnicodeString::npos &&

@@ -18,7 +18,7 @@
 //   bool ReadValue(VProfileKey& key, const wchar_t* name, T& out);
 //   bool WriteValue(VProfileKey& key, const wchar_t* name, const T& value);  // or T& value
 //
-// `out` begins as a copy of the present value, which stays when they answer false.
+// `out` begins as a copy of the item's value. If they answer false, the item keeps its value.
 template <class T, class Form>
 class VProfile2 : public VProfileData {
  public:

@@ -17,8 +17,9 @@ bool ParseProfileNumber(int64_t& out, const VString& text, int base, int64_t min
                         int64_t maximum, const IParser& parser, IReportMessageParams& report,
                         const wchar_t* unit = L"");
 
-// Kept as one number. An enumeration is written as a word, which a function ParseProfileWord beside
-// its type reads; see ProfileWords.h.
+// A boolean, a number or an enumeration, kept as one number. The configuration file has an
+// enumeration as a word, which a function ParseProfileWord beside its type reads: see
+// ProfileWords.h.
 template <class T>
 struct VProfileDword {
   int base = 0;
