@@ -2,7 +2,7 @@
 
 #include "config/profile/IParser.h"
 
-// These log entries that probably do something else than the administrator meant.
+// These warn of entries that probably do something else than the administrator meant.
 
 // Words of an entry that are unknown or repeated.
 void WarnOfWords(const VStringArray& words, const IParser& parser);

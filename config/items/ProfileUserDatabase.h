@@ -15,8 +15,8 @@ class ProfileUserDatabase : public ProfileFilename {
 
   // For sessions with a sub-configuration, which use the daemon's database.
   void ShareDatabaseOf(const ProfileUserDatabase& other) { database_ = other.database_; }
-  // Switches the database on, and reads its file, or off. If the file can't be read, that is logged
-  // and the database is empty; a missing file isn't logged.
+  // Switches the database on or off. Switching it on reads its file; if that fails, the failure is
+  // logged and the database is empty. A missing file isn't logged.
   void EnableDatabase(bool enabled);
 
   bool ParseConfigValue(const VString& text, IParser& parser,

@@ -6,7 +6,7 @@
 #include "config/profile/SubstituteFilenameHelper.h"
 
 // The first entry of a network map that matches wins, but sub-keys are listed by name. So entries
-// that are kept as sub-keys carry their positions. Entries that compare equal keep their order.
+// that are kept as sub-keys carry their positions.
 // No program uses this yet, only its tests.
 
 // Notes each entry's position, then orders them by the numbers of their sub-keys; those without
