@@ -27,7 +27,7 @@ class AccessControlList {
     }
   };
 
-  // Rights for a name that the list has already are added to its entry.
+  // If the list already has such an entry for the name, the rights are added to it.
   void AddAllowEntry(const VString& name, bool isGroup, uint32_t rights,
                      const ConfigPlace& place = {});
   void AddDenyEntry(const VString& name, bool isGroup, uint32_t rights,

@@ -38,7 +38,8 @@ PrincipalLookup AccessControlPrincipal::FindGroup(const VString& name) {
   const group* const entry = Retry([&] { return getgrnam(name.c_str()); }, IsInterrupted);
   const int error = errno;
   if (entry) found.insert(name);
-  // A directory that is down says ENOENT of every name.
+  // A directory service that is down answers ENOENT for every name. So if the group was found
+  // before, it counts as out of reach, not as missing.
   const bool isMissing = IsNotFound(error) && (error == 0 || !found.contains(name));
   isGroupOutOfReach_ = !entry && !isMissing;
   if (entry || isMissing) group_ = entry ? std::optional(entry->gr_gid) : std::nullopt;

@@ -16,7 +16,7 @@ enum class PrincipalLookup {
   SystemError,  // the account databases could not be asked; the last error tells why
 };
 
-// The user or group that the internal database has by this name, or null, as without a database.
+// The internal database's user or group of this name. Null if there is none, or no database.
 const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
                                               const UserDatabaseFile* database);
 
@@ -27,8 +27,8 @@ class AccessControlPrincipal {
   // `database` is the internal user database, or null if it is off. If it has the name, the
   // system's user or group of that name isn't meant, except in a restriction, which is for both.
   //
-  // Each further call looks up groups again, and accounts that weren't found. Until there is an
-  // account, the name means the one that will have exactly this name.
+  // Each further call looks up groups again, and users that weren't found. Until a user is found,
+  // the entry matches an account of exactly this name.
   PrincipalLookup Resolve(const VString& name, bool isGroup, const UserDatabaseFile* database,
                           bool isRestriction = false);
 
@@ -38,7 +38,7 @@ class AccessControlPrincipal {
   bool MayMatch(const IUserInfo& user) const;
   bool IsInternal() const { return !identifier_.IsAbsent(); }
 
-  // Logs that the name is another spelling of the account's own.
+  // Logs a warning if `name` spells the account's name in another way.
   void WarnOfSpelling(const VString& name, const ConfigPlace& place) const;
 
  private:
@@ -49,6 +49,6 @@ class AccessControlPrincipal {
   bool isAccountFound_ = false;
   bool isGroupOutOfReach_ = false;
   VSecurityIdentifier identifier_;  // of the internal database, if it has the name
-  VString account_;                 // its own name, as several may share a number
+  VString account_;                 // the Unix user's name, as several may share a uid
   std::optional<gid_t> group_;
 };

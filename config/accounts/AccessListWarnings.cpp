@@ -19,7 +19,7 @@ void WarnOfSharedAccount(const AccessControlList& list, const ListedUser& guest,
            (entry.isGroup || entry.name == guest.GetAccount());
   };
   for (const Entry& entry : list.GetEntries()) {
-    // What all internal users have or lack in any case.
+    // Rights that other entries allow or deny to every internal user need no warning.
     if (!isShared(entry) && entry.IsFor(guest)) rights &= ~entry.rights;
   }
   for (const Entry& entry : list.GetEntries()) {
@@ -72,7 +72,7 @@ uint32_t FindForgotten(const AccessControlList& list, uint32_t rights) {
     if (entry.isAllow) allowed |= entry.rights;
     if (!entry.isAllow && entry.name == "*") deniedToAll |= entry.rights;
   }
-  // Denying all is plain by itself, but beside users who are allowed it denies them, too.
+  // An entry that denies everybody is plain, unless another entry allows somebody the same.
   return rights & ~(allowed ^ deniedToAll);
 }
 

@@ -14,11 +14,11 @@ class ListedUser;
 // group of all internal users.
 void WarnOfSharedAccount(const AccessControlList& list, const ListedUser& guest, uint32_t rights);
 
-// These two look accounts up, which takes long if a directory doesn't answer. Internal users are
-// found in the database, which may be null.
+// Where the next two functions look users up. This takes long if a directory service doesn't
+// answer.
 struct AccountSources {
-  VString sharedAccount;
-  const UserDatabaseFile* database;
+  VString sharedAccount;             // the Unix account of all internal users
+  const UserDatabaseFile* database;  // null if it is off
 };
 // Warns of users who are allowed less than one of their groups. They still have all that the group
 // is allowed, as permissions add up.

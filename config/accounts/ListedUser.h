@@ -9,7 +9,7 @@
 class ListedUser : public IUserInfo {
  public:
   // `account` is the Unix account that the user works as; all internal users share one. If it or
-  // its groups can't be found, only the internal groups count.
+  // its groups can't be found, the user is in no Unix group.
   explicit ListedUser(const VString& account, const UserDatabaseUser& internal = {});
 
   const VString& GetAccount() const { return account_; }

@@ -1,5 +1,5 @@
 #pragma once
 
-// Whether the program is no shell to log in with: «nologin», «false», or another file that
-// /etc/shells doesn't list.
+// Whether the program is no shell to log in with: «nologin», «false», or another existing
+// file that /etc/shells doesn't list.
 bool IsNoShell(const char* path);

@@ -18,7 +18,8 @@ bool ReplacementFile::IsInPlace() const {
   return file_.GetStatus(&opened) && named.Exists() && IsSameFile(named.GetStat(), opened);
 }
 
-// The process that had the file may have moved it into place just before the lock was free.
+// After this process has opened the file, and before it gets the lock, another process may move the
+// file to its target. Then the lock is on the wrong file, and Create must try again.
 bool ReplacementFile::Take() {
   file_.SetSecurityAttributes(VSecurityAttributes(0600));
   file_.SetShareMode(FileShare::Nothing);
@@ -48,7 +49,7 @@ int ReplacementFile::Reopen() const {
 }
 
 bool ReplacementFile::MoveTo(const VUnicodeString& target) {
-  // An impatient administrator may have deleted it, and another process have made a new one.
+  // An administrator may have deleted the file, and another process may have created a new one.
   if (!IsInPlace()) {
     errno = ESTALE;
     return false;

@@ -30,7 +30,7 @@ class UserDatabase {
                                   IReportMessageParams* error = nullptr) const;
   const UserDatabaseGroup* GetGroup(const VUnicodeString& name,
                                     IReportMessageParams* error = nullptr) const;
-  // All of them in the order of the file's lines, the built-in group included.
+  // All users and groups, the built-in one included, in the order in which a file is written.
   std::vector<const UserDatabaseEntity*> GetEntities() const;
   bool HasUsers() const;  // no program calls this yet
 
@@ -65,7 +65,8 @@ class UserDatabase {
   const UserDatabaseGroup& GetAllUsersGroup() const;
   static bool IsAllUsersGroupName(const VUnicodeString& name);
 
-  // Whether the database has the account. `domain` must be kDomain or empty, and is kDomain if so.
+  // Whether the database has the account. An empty `domain` stands for kDomain, and becomes it if
+  // the account is found.
   bool IsInternalAccount(const VUnicodeString& name, VUnicodeString& domain, bool usersOnly) const;
   // Empty for an unknown identifier.
   VUnicodeString NameFromSecurityIdentifier(const VSecurityIdentifier& identifier,
@@ -79,7 +80,7 @@ class UserDatabase {
  protected:
   using Entity = std::variant<UserDatabaseUser, UserDatabaseGroup>;
 
-  // Enters an entity as it is, in place of another of its name.
+  // Adds an entity as it is. If there is one of its name, replaces that.
   void Enter(const Entity& entity);
   // Takes every user out of the groups that the database doesn't hold, so that the file, once it is
   // written again, names only groups that exist.
@@ -88,8 +89,9 @@ class UserDatabase {
   bool isModified_ = false;
 
  private:
-  // Where the file lists an entity. Earlier versions kept entities in a hash table, and wrote them
-  // in its order: bucket by bucket, in each the latest one first. So this version does, too.
+  // An entity's place in a written file. Earlier versions would give it the same one, so the same
+  // changes still give the same file. They kept entities in a hash table, and wrote them bucket by
+  // bucket, in each bucket the latest one first. No program relies on this order.
   struct Place {
     uint32_t bucket = 0;
     int64_t sequence = 0;

@@ -18,7 +18,7 @@ static bool IsBlank(const VUnicodeString& text) {
 }
 
 // A line feed would end the entity's line in the file, and what follows would be read as another.
-// Half a character would come back as something else.
+// Half a surrogate pair has no UTF-8 form, and would come back as something else.
 static bool FitsIntoLine(const VUnicodeString& text) {
   VString utf8;
   return std::ranges::none_of(std::wstring_view(text), iswcntrl) && VTryUnicodeToUTF8(text, utf8);

@@ -5,8 +5,8 @@
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "config/accounts/VSecurityIdentifier.h"
 
-// Which rules a name or text must follow. Files may hold some that older versions have accepted,
-// and that are refused as new ones.
+// Which rules a name or text must follow. Existing ones may come from older versions, which
+// accepted more.
 enum class TextRules { New, Existing };
 
 // What users and groups of the internal database have in common. A refused name or text leaves the

@@ -241,8 +241,8 @@ bool UserDatabaseFile::UseTemporaryFile(IReportMessageParams& error,
   return false;
 }
 
-// If the path is a link, the file that it leads to is replaced, and the link stays. A process that
-// edits that file by its own path waits, too.
+// If the path is a link, the file that it leads to is replaced, and the link stays. The temporary
+// file lies beside that file, so that a process that edits it by another path waits, too.
 VUnicodeString UserDatabaseFile::GetTarget() const {
   std::string native;
   if (!VFileNameToNative(path_.c_str(), native)) return path_;
@@ -266,7 +266,7 @@ bool UserDatabaseFile::TemporaryFileExists() const {
 
 bool UserDatabaseFile::CommitTemporaryFile(IReportMessageParams& error) {
   error.Reset(0);
-  if (!temporary_) return true;  // Save has put its content in force itself
+  if (!temporary_) return true;  // without UseTemporaryFile, Save has replaced the file
   if (isWritten_ && temporary_->MoveTo(GetTarget())) {
     temporary_.reset();
     return true;

@@ -31,10 +31,10 @@ struct UserDatabaseSink {
 //
 // Other lines, such as comments and those with a field too many, are ignored and kept.
 //
-// A copy is a database of its own, for a copy of the configuration.
+// A copy of this object is a database of its own: changes in one don't affect the other.
 class UserDatabaseFile : public UserDatabase {
  public:
-  static constexpr std::chrono::seconds kLongestWait{10};  // for another editor
+  static constexpr std::chrono::seconds kLongestWait{10};  // for another process to end its edit
 
   explicit UserDatabaseFile(const UserDatabaseSink& sink = {});
 

@@ -6,7 +6,7 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// Names a user or group of the internal database for good, whatever it is called meanwhile:
+// Stands for a user or group of the internal database, also after a change of its name:
 // «S-1-3506335685-1-2-3-4». An empty text is the absent identifier, which comes before all others.
 class VSecurityIdentifier {
  public:

@@ -35,8 +35,8 @@ class ConnectionFilterList {
   bool ForgetsFamily(int family) const;
   bool RestrictsFamily(int family) const;
 
-  // Whether the first match allows this very address. Such a client is never banned. Entries for
-  // networks don't count: the default ones would exempt everyone.
+  // Whether the first match allows this very address. Such a client isn't banned for failed
+  // log-ins. Entries for networks don't count: the default ones would exempt everyone.
   bool IsTrustedAddress(const ResolvedHost& host) const;
 
  private:

@@ -3,7 +3,7 @@
 #include "Library/VUtils/net/InternetAddress.h"
 #include "Library/VUtils/text/NumberText.h"
 
-static constexpr int kWholeAddress = 128;  // in bits; an IPv4 address has fewer
+static constexpr int kWholeAddress = 128;  // in bits; for IPv4, IsInNetwork takes it as 32
 
 std::optional<ConnectionFilterListEntry> ConnectionFilterListEntry::Create(
     const VUnicodeString& text) {

@@ -46,7 +46,8 @@ class ConnectionFilterListEntry {
   // The whole network, if the entry gives it by another address than its first: 192.168.7.0/24 for
   // «192.168.7.5/24», and 192.0.0.0/2 for the slip «192.168.7.0/2». Else empty.
   VUnicodeString FindWiderNetwork() const;
-  // Whether this entry matches every peer that the later one is for.
+  // Whether this entry's network holds every peer that the later one is for. All of IPv4, or all of
+  // IPv6, counts as holding every name, though a host may have addresses of both.
   bool Covers(const ConnectionFilterListEntry& later) const;
 
  private:
@@ -66,7 +67,8 @@ class ConnectionFilterListEntry {
   int prefix_ = 0;
 };
 
-// Characters that no host name has. They show that something is missing between two words.
+// Whether the text has characters that no host name has. A blank or a quote often shows that a
+// comma is missing.
 bool HasStrayCharacters(std::wstring_view name);
 
 VUnicodeString FormatFilterEntry(const VUnicodeString& kind, const VUnicodeString& access,

@@ -14,12 +14,12 @@ class DenyFilterListBase {
   virtual ~DenyFilterListBase() = default;
 
   // Reads the file if it has changed, and puts its entries in place of those in force. Invalid
-  // lines are reported and left out. An empty path stands for no file.
+  // lines are reported. An empty path stands for no file.
   //
   // False if there is no such file; then no entries are in force. False also if it can't be read,
-  // or if users other than root may write to it; then the earlier entries stay. When the daemon
-  // starts there are no earlier entries, so it uses even a file that others may write to: otherwise
-  // nobody would be refused.
+  // or if users other than root may write to it; then the earlier entries stay. If there are
+  // no earlier entries of this file, as when the daemon starts, it is used even if others may write
+  // to it: otherwise nobody would be refused.
   bool Load(const wchar_t* path);
 
  protected:
@@ -37,7 +37,7 @@ class DenyFilterListBase {
   bool AppendBanLine(const VString& entry, const wchar_t* path, uint32_t failureCount) const;
 
   virtual void Clear() = 0;
-  virtual bool AddEntry(const VString& line) = 0;  // false for a line that is no entry
+  virtual bool AddEntry(const VString& line) = 0;  // false for an invalid line
 
  private:
   std::vector<int> Replace(const wchar_t* path, const struct stat& status,

@@ -17,15 +17,17 @@ class DenyHostsFilterList final : public DenyFilterListBase {
 
   void SetWhiteList(DenyHostsWhiteList whiteList);
 
-  // These do nothing for a client in the white list. If the ban can't be written to the file, or
-  // sessions wouldn't read it there, it is a temporary one; without a file there is none.
+  // Both do nothing for a client in the white list. BanInFile makes a temporary ban if it can't
+  // write to the file, or if sessions wouldn't read it. With an empty path, the ban ends with this
+  // process.
   void BanInFile(const AddressPointer& address, const wchar_t* path, uint32_t failureCount);
   void AddTemporaryBan(const AddressPointer& address, time_t bannedAt);  // in monotonic seconds
   void LiftTemporaryBans();
 
   // First lifts the temporary bans that are `unbanMinutes` old. A refusal puts msg::HostInDenyFile
-  // or msg::HostTemporarilyBanned into the report, to which the session adds the inserts. A trusted
-  // client is refused only if the file names its very address.
+  // or msg::HostTemporarilyBanned into the report, to which VServer adds the inserts. `isTrusted`:
+  // the connection filters allow this very address (ConnectionFilterList::IsTrustedAddress). Such a
+  // client is refused only if the file names its address.
   bool IsHostAllowed(const ResolvedHost& host, uint32_t unbanMinutes, IReportMessageParams& report,
                      bool isTrusted = false);
 

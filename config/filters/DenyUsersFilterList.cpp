@@ -28,7 +28,7 @@ void DenyUsersFilterList::Clear() {
 }
 
 // Whether the line has more than a name, such as «bob ann» or «bob left in May», and so would
-// refuse nobody. Where there is an account of such a name, the line is for that.
+// refuse nobody. But an account's name may have blanks; then the line is for that account.
 static bool IsNameAndMore(const VUnicodeString& text) {
   const size_t blank = text.find_first_of(L" \t");
   return blank != VUnicodeString::npos && !getpwnam(VString(text).c_str()) &&

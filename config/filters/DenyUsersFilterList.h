@@ -11,7 +11,8 @@ class DenyUsersFilterList final : public DenyFilterListBase {
 
   // Names are compared without regard to case.
   bool IsUserAllowed(const wchar_t* name) const;
-  // Names in the form of a directory service, «CORP\ann». The account may have another name here.
+  // The names in the form of a directory service, «CORP\ann» or «ann@corp.test». On this machine,
+  // the same account may have another name.
   VStringArray GetDirectoryNames() const;
 
  private:

@@ -16,8 +16,9 @@ static bool IsValid(const VUnicodeString& kind, const VUnicodeString& address) {
       .has_value();
 }
 
-// `host` should be a name. An address, a network or a domain would match no peer as one, so it gets
-// its own kind. Empty for what can't be a name either.
+// Returns the kind of entry for the value of «host». If the value is an address, a network or a
+// domain, that is its kind, as no peer has such a name. Returns an empty text if the value can't be
+// a name either.
 static VUnicodeString GetHostKind(const VUnicodeString& host) {
   for (const wchar_t* kind : {L"I", L"N", L"D"}) {
     if (IsValid(kind, host)) return kind;

@@ -5,9 +5,9 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// Client addresses that are refused for a time, as text without port. Sessions add them and later
-// sessions look for them, so a server keeps them in memory that all its processes share. Times are
-// in monotonic seconds.
+// IPv4 addresses and IPv6 networks of clients that are refused for a time, as text without port.
+// Sessions add them and later sessions look for them, so a server keeps them in memory that all its
+// processes share. Times are in monotonic seconds.
 class ITemporaryBans {
  public:
   virtual ~ITemporaryBans() = default;

@@ -4,8 +4,8 @@
 enum class TriggerEvent {
   Login,
   Logout,
-  AuthenticationFailedMax,   // the last attempt allowed
-  AuthenticationFailedOnce,  // an earlier attempt
+  AuthenticationFailedMax,   // the client may not try again
+  AuthenticationFailedOnce,  // every failed log-in, the last one included
   NoVirtualRoots,
   Upload,
   UploadFailed,
