@@ -74,7 +74,7 @@ void FtpsClientSession::LoginWithCertificate(const VUnicodeString& user,
   if (certificate.certificate->GetDer(der) &&
       CheckCertificateKey({static_cast<const uint8_t*>(der.GetData()), der.GetDataLength()},
                           *this)) {
-    return ContinueLogin(LogIn(loginMethod_, kFtpsLogin));
+    return ContinueLogin(CommonClientSession::LogIn(loginMethod_, kFtpsLogin));
   }
   RefuseCertificate();
 }
@@ -93,7 +93,8 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
   switch (result.outcome) {
     case LoginOutcome::NameDenied:
     case LoginOutcome::NotConfigured:
-      return deny(msg::FtpUserDenied, msg::FtpServiceDenied);  // FtpUserDenied ends the connection
+      // FtpUserDenied ends the connection, unless the client may go on with a password.
+      return deny(msg::FtpUserDenied, msg::FtpServiceDenied);
     // After LoginDenied and ServiceDenied, the client gets the same reply as for a wrong password.
     case LoginOutcome::LoginDenied:
       return deny(msg::FtpLoginAccessDenied);

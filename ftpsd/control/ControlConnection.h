@@ -33,7 +33,7 @@ class ControlConnection final : public Channel {
   // Keeps a command that must wait. Resume hands it over again, before newer ones. When 50 commands
   // wait, PutBack calls Pause.
   void PutBack(const CommandLine& line);
-  // Does nothing during a TLS handshake, and once the connection is closing.
+  // Does nothing while TLS begins or ends, and once the connection is closing.
   void Send(const std::string& reply);
 
   // TLS begins when all replies are written. Commands that the client has already sent in clear

@@ -29,7 +29,8 @@ void FtpCommandProcessor::Start(bool isRefused) {
   verb_ = settings_.isImplicit ? "TLS-Implicit" : "TLS-Explicit";  // for the greeting's log record
   if (!settings_.isImplicit) return SendGreeting();
   if (settings_.certificate) {
-    // Old clients of implicit TLS expect protected data without PROT.
+    // Old clients of implicit TLS expect protected data without PROT. They get it if unprotected
+    // data would be refused.
     connector_.SetProtected(settings_.encryption == EncryptionLevel::All);
     return control_->BeginTls(*settings_.certificate, settings_.GetControlTlsFlags());
   }

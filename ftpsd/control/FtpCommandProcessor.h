@@ -20,7 +20,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
 
   void Start(bool isRefused);  // greets the client, or refuses it
   void OnLoggedIn();
-  // `reason` is for the log. The client hears only `forClient`, if anything.
+  // `reason` is for the log. `forClient` is what the reply may tell of it; 0: nothing.
   void OnLoginRefused(const VReportMessageParams& reason, uint32_t forClient = 0);
   void EndService(uint32_t reply);        // aborts a transfer, sends `reply` and closes
   void RequestClose(uint32_t error = 0);  // logs out, and closes when all replies are written

@@ -26,9 +26,9 @@ class DataConnection final : public Channel {
   bool HasCloseAlert() const { return hasCloseAlert_; }  // whether the client has sent TLS's alert
 
   void EndData() { (void)GetSocket().Shutdown(SHUT_WR); }  // tells the client that it has all data
-  // Both end the calls to the owner. Leave waits until the client has closed its side: if the
-  // server closed while the client still sends, the system would reset the connection, and the
-  // client could lose data.
+  // Both end the calls to the owner. Leave keeps the connection open until the client has closed
+  // its side: if the server closed while the client still sends, the system would reset the
+  // connection, and the client could lose data.
   void Leave();
   void Abort();  // closes at once
 

@@ -36,8 +36,8 @@ static void CloseUnrecorded(IFileHandle& file) {
 }
 
 // Skips `left` bytes of the text as it is sent, where lines end with CR LF. `position` then is the
-// matching place in the file, and `left` is 0. If the last skipped byte is a CR, `left` stays 1,
-// and `position` is that of the LF. Returns msg::EndOfFile if the file is shorter.
+// matching place in the file, and `left` is 0. If the last skipped byte is the CR of a line end,
+// `left` stays 1, and `position` is that of the LF. Returns msg::EndOfFile if the file is shorter.
 static Status SkipText(IFileHandle& file, uint64_t& position, uint64_t& left) {
   const auto block = MakeObject<VBasicBuffer>(kTextBlockSize);
   while (left > 0) {
@@ -118,7 +118,7 @@ Status Upload::OpenFile() {
   SSH2::SftpAttrib attributes;
   status = file_calls::Stat(*file_, attributes);
   if (status && resumes) return GoToRestartOffset(attributes.size);
-  position_ = attributes.size;  // for the server of a remote root that can't append
+  position_ = attributes.size;  // counts only if a remote root's server ignores the append flag
   return status;
 }
 

@@ -19,7 +19,8 @@ class ClientEncoding {
   // A password in the encoding that PAM and the user database expect. Empty if it has no exact form
   // there: replacement characters would make different passwords equal.
   VString SecretToLocale(const VString& secret) const;
-  // Puts `lineBreak` in place of line breaks, with which a file name could forge further lines.
+  // Encodes a text for the client, with `lineBreak` in place of line breaks: with these, a file
+  // name could forge further lines.
   std::string EncodeLine(const VString& text, char lineBreak = '?') const;
 
   // Formats a reply with its CR LF. If there are `lines`, they follow the reply's text («211-…»),
@@ -31,5 +32,5 @@ class ClientEncoding {
   bool isUtf8_ = false;
 };
 
-// For messages. A byte that isn't UTF-8 becomes the character of its value, as in Latin-1.
+// A byte that isn't UTF-8 becomes the character of its value, as in Latin-1.
 VUnicodeString ToWide(std::string_view text);
