@@ -22,7 +22,9 @@ bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   // Complete doesn't do this: a sub-configuration must not enable a database whose file the daemon
   // has refused as unsafe.
   UserDatabaseFile.EnableDatabase(EnableUserDatabase);
-  if (!Complete(error) || !ResolveAccessLists(AccessControlList::Scope::All, error)) return false;
+  if (!Complete(error) || !ResolveAccessLists(AccessControlList::Warnings::Log, error)) {
+    return false;
+  }
   WarnOfSharedAccount();
   return true;
 }
@@ -152,12 +154,13 @@ const ::UserDatabaseFile* KovelConfig::GetEnabledDatabase() const {
   return database.IsEnabled() ? &database : nullptr;
 }
 
-bool KovelConfig::ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error) {
+bool KovelConfig::ResolveAccessLists(AccessControlList::Warnings warnings,
+                                     IReportMessageParams& error) {
   const auto* const accounts = GetEnabledDatabase();
   VReportMessageParams outcome;
   error.Reset(0);
   const auto resolve = [&](auto& item) {
-    if (!item.ResolveEntries(accounts, scope, outcome)) error.CopyFrom(&outcome);
+    if (!item.ResolveEntries(accounts, warnings, outcome)) error.CopyFrom(&outcome);
   };
   resolve(SFTPVirtualDirectories);
   resolve(AccessControl);

@@ -64,7 +64,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void WarnOfLimitedMembers() const;  // entries for users that their groups' entries make useless
 
   // See AccessControlList::ResolveEntries.
-  bool ResolveAccessLists(AccessControlList::Scope scope, IReportMessageParams& error);
+  bool ResolveAccessLists(AccessControlList::Warnings warnings, IReportMessageParams& error);
 
   // The enabled triggers of the event.
   TriggerGroup GetTriggers(TriggerEvent event) const { return triggers_.GetEnabled(event); }

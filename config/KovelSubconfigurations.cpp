@@ -29,7 +29,7 @@ uint32_t KovelConfig::TestSubconfigurations(bool withSlowChecks) const {
       VReportMessageParams error;
       KovelConfig config(*this);
       if (!config.ApplySubconfiguration(ConfigText::Read(entry.path), error) ||
-          !config.ResolveAccessLists(AccessControlList::Scope::All, error)) {
+          !config.ResolveAccessLists(AccessControlList::Warnings::Log, error)) {
         ReportMessage(topic::kError, error);
         failure = error.GetMessageId();
         continue;

@@ -49,20 +49,20 @@ static VReportMessageParams Explain(PrincipalLookup lookup, int error, const VSt
       .With(reason.GetSingleLineTextTrimmed());
 }
 
-bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Scope scope,
+bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Warnings warnings,
                                        IReportMessageParams& report) {
   report.Reset(0);
   for (Entry& entry : entries_) {
     const PrincipalLookup lookup =
         entry.principal.Resolve(entry.name, entry.isGroup, database, entry.isRestriction);
     if (lookup == PrincipalLookup::Found) {
-      if (scope == Scope::All) entry.principal.WarnOfSpelling(entry.name, entry.place);
+      if (warnings == Warnings::Log) entry.principal.WarnOfSpelling(entry.name, entry.place);
       continue;
     }
     VReportMessageParams message =
         entry.place.Describe(Explain(lookup, VGetLastError(), entry.name, entry.isGroup));
     if (lookup == PrincipalLookup::Refused && !entry.isAllow) report.CopyFrom(&message);
-    if (scope == Scope::All) LogConfigWarning(message);
+    if (warnings == Warnings::Log) LogConfigWarning(message);
   }
   return report.GetMessageId() == 0;
 }

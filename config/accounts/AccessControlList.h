@@ -38,13 +38,12 @@ class AccessControlList {
   void Clear() { entries_.clear(); }
   const std::vector<Entry>& GetEntries() const { return entries_; }
 
-  enum class Scope {
-    All,    // when the file is read: logs names that aren't found
-    LogIn,  // before a user is judged: looks up groups again, and names that had no account
-  };
-  // False, with the message in `report`, when a deny entry names the group "*": the list would
-  // admit users that it is meant to deny.
-  bool ResolveEntries(const UserDatabaseFile* database, Scope scope, IReportMessageParams& report);
+  enum class Warnings { Log, Omit };  // of names that aren't found or have another spelling
+  // Each further call looks up groups again, and users that weren't found. So sessions call this
+  // before they judge a user. False, with the message in `report`, if a deny entry names the group
+  // "*": the list would admit users that it is meant to deny.
+  bool ResolveEntries(const UserDatabaseFile* database, Warnings warnings,
+                      IReportMessageParams& report);
 
   // Every wanted bit is granted, and none is denied.
   bool IsAccessAllowed(const IUserInfo& user, uint32_t wanted) const;

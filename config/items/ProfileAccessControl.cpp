@@ -115,7 +115,7 @@ static AccessControlList ForEverybody(uint32_t allowed, uint32_t denied) {
   list.AddAllowEntry("*", false, allowed);
   if (denied) list.AddDenyEntry("*", false, denied);
   VReportMessageParams report;
-  list.ResolveEntries(nullptr, AccessControlList::Scope::All, report);
+  list.ResolveEntries(nullptr, AccessControlList::Warnings::Log, report);
   return list;
 }
 

@@ -14,12 +14,12 @@ class ProfileAccessLists : public VProfile2<T, Form> {
   using VProfile2<T, Form>::VProfile2;
 
   // As AccessControlList::ResolveEntries, for every list. The last failure stays in the report.
-  bool ResolveEntries(const UserDatabaseFile* database, AccessControlList::Scope scope,
+  bool ResolveEntries(const UserDatabaseFile* database, AccessControlList::Warnings warnings,
                       IReportMessageParams& report) {
     report.Reset(0);
     for (AccessControlList* list : GetAccessLists(this->GetOwnValue())) {
       VReportMessageParams outcome;
-      if (!list->ResolveEntries(database, scope, outcome)) report.CopyFrom(&outcome);
+      if (!list->ResolveEntries(database, warnings, outcome)) report.CopyFrom(&outcome);
     }
     return report.GetMessageId() == 0;
   }

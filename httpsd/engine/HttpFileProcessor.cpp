@@ -181,7 +181,7 @@ void HttpFileProcessor::ReserveConfigRoot() {
   root.directory = AnonymousFileSystem::kConfigDirectory;
   root.accessList.AddDenyEntry("*", /*isGroup=*/false, root_right::kAll);
   VReportMessageParams error;
-  root.accessList.ResolveEntries(nullptr, AccessControlList::Scope::All, error);
+  root.accessList.ResolveEntries(nullptr, AccessControlList::Warnings::Log, error);
   files_->AddVirtualDirectory(root);
 }
 

@@ -62,7 +62,7 @@ void VServer::RefreshUserDatabase() {
 
 void VServer::ResolveAccessLists() {
   VReportMessageParams ignored;  // a configuration with faulty lists was refused when it was loaded
-  config_->ResolveAccessLists(AccessControlList::Scope::LogIn, ignored);
+  config_->ResolveAccessLists(AccessControlList::Warnings::Omit, ignored);
 }
 
 bool VServer::IsConnectionLimitReached(size_t connections) const {

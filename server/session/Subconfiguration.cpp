@@ -18,7 +18,7 @@ std::unique_ptr<Subconfiguration> Subconfiguration::Load(const VUnicodeString& p
                                                          IReportMessageParams& error) {
   auto config = std::make_shared<KovelConfig>(below ? *below->config_ : *GetServerConfig());
   if (!config->ApplySubconfiguration(ConfigText::Read(path), error) ||
-      !config->ResolveAccessLists(AccessControlList::Scope::LogIn, error)) {
+      !config->ResolveAccessLists(AccessControlList::Warnings::Omit, error)) {
     return nullptr;
   }
   std::unique_ptr<Subconfiguration> result(new Subconfiguration(std::move(config)));
@@ -41,7 +41,7 @@ Subconfiguration::~Subconfiguration() {
 void Subconfiguration::ResolveAccessLists() {
   config_->UserDatabaseFile.ShareDatabaseOf(GetServerConfig()->UserDatabaseFile);
   VReportMessageParams ignored;  // Load has refused a file with faulty lists
-  config_->ResolveAccessLists(AccessControlList::Scope::LogIn, ignored);
+  config_->ResolveAccessLists(AccessControlList::Warnings::Omit, ignored);
 }
 
 // Where the session's log file reports its own failures, such as a full disk.

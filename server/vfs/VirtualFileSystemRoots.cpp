@@ -129,7 +129,7 @@ void VirtualFileSystem::RootSetup::AddHomeAsRoot() {
   home.directory = L"$HOME";
   home.accessList.AddAllowEntry("*", /*isGroup=*/false, root_right::kAll);
   VReportMessageParams error;
-  home.accessList.ResolveEntries(nullptr, AccessControlList::Scope::All, error);
+  home.accessList.ResolveEntries(nullptr, AccessControlList::Warnings::Log, error);
   if (!Add(home)) files_.DropRoots();
 }
 

@@ -161,14 +161,14 @@ TEST_F(KovelTest, AccessListsFindUsersThatAreCreatedLater) {
   EXPECT_TRUE(config.AccessControl->IsAccessAllowed(tvxbob, access_type::kLogin));
 
   config.UserDatabaseFile.GetUserDatabase().Reload();
-  EXPECT_TRUE(config.ResolveAccessLists(AccessControlList::Scope::All, error));
+  EXPECT_TRUE(config.ResolveAccessLists(AccessControlList::Warnings::Log, error));
   EXPECT_FALSE(config.AccessControl->IsAccessAllowed(tvxbob, access_type::kLogin));
 
   // Another user of that name.
   ASSERT_TRUE(editor.DeleteUser(L"tvxbob") && editor.AddUser(user, error) && editor.Save(error));
   tvxbob.identifier = editor.GetUser(L"tvxbob")->GetSecurityIdentifier();
   config.UserDatabaseFile.GetUserDatabase().Reload();
-  EXPECT_TRUE(config.ResolveAccessLists(AccessControlList::Scope::All, error));
+  EXPECT_TRUE(config.ResolveAccessLists(AccessControlList::Warnings::Log, error));
   EXPECT_FALSE(config.AccessControl->IsAccessAllowed(tvxbob, access_type::kLogin));
 }
 

@@ -66,8 +66,8 @@ class AccessControlListTest : public testing::Test {
   }
   ~AccessControlListTest() override { GetReportRouter().RemoveDestination(log_.Get()); }
 
-  bool Resolve(AccessControlList::Scope scope = AccessControlList::Scope::All) {
-    return list_.ResolveEntries(&database_, scope, error_);
+  bool Resolve(AccessControlList::Warnings warnings = AccessControlList::Warnings::Log) {
+    return list_.ResolveEntries(&database_, warnings, error_);
   }
   TestUser AddInternalUser(const wchar_t* name) {
     UserDatabaseUser user;
@@ -135,29 +135,29 @@ TEST_F(AccessControlListTest, InternalAccountsHideThoseOfTheSystem) {
   accountsError = 0;
 
   // With the database switched off the names are the system's again.
-  ASSERT_TRUE(list_.ResolveEntries(nullptr, AccessControlList::Scope::All, error_));
+  ASSERT_TRUE(list_.ResolveEntries(nullptr, AccessControlList::Warnings::Log, error_));
   EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x3));
   EXPECT_FALSE(list_.IsAccessAllowed(internal, 0x1));
 }
 
 TEST_F(AccessControlListTest, LogInsFollowTheDatabase) {
-  constexpr auto kLogIn = AccessControlList::Scope::LogIn;
+  constexpr auto kSilently = AccessControlList::Warnings::Omit;
   list_.AddAllowEntry("root", false, 0x1);
   ASSERT_TRUE(Resolve());
   EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x1));
 
   const TestUser internal = AddInternalUser(L"root");
-  ASSERT_TRUE(Resolve(kLogIn));
+  ASSERT_TRUE(Resolve(kSilently));
   EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x1));
   EXPECT_TRUE(list_.IsAccessAllowed(internal, 0x1));
   ASSERT_TRUE(database_.DeleteUser(L"root"));
-  ASSERT_TRUE(Resolve(kLogIn));
+  ASSERT_TRUE(Resolve(kSilently));
   EXPECT_FALSE(list_.IsAccessAllowed(internal, 0x1));
   EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x1));
 }
 
 TEST_F(AccessControlListTest, FindsAccountsThatAreMadeLater) {
-  constexpr auto kLogIn = AccessControlList::Scope::LogIn;
+  constexpr auto kSilently = AccessControlList::Warnings::Omit;
   list_.AddAllowEntry("*", false, 0x1);
   list_.AddDenyEntry("tervox-late", false, 0x1);
   ASSERT_TRUE(Resolve());
@@ -165,12 +165,12 @@ TEST_F(AccessControlListTest, FindsAccountsThatAreMadeLater) {
             std::vector<std::string>{
                 "1 Parse ACL: Could not resolve user name tervox-late: User name not found\n"});
   ForgetConfigWarnings();
-  ASSERT_TRUE(Resolve(kLogIn));
+  ASSERT_TRUE(Resolve(kSilently));
   EXPECT_EQ(log_->texts.size(), 1u);
 
   const TestUser late = AddInternalUser(L"tervox-late");
   EXPECT_TRUE(list_.IsAccessAllowed(late, 0x1));
-  ASSERT_TRUE(Resolve(kLogIn));
+  ASSERT_TRUE(Resolve(kSilently));
   EXPECT_FALSE(list_.IsAccessAllowed(late, 0x1));
 }
 
@@ -188,7 +188,7 @@ TEST_F(AccessControlListTest, LogInsLookUpNoAccountThatWasFound) {
   for (const char* name : {"root", "daemon", "far-ann"}) list_.AddAllowEntry(name, false, 0x1);
   ASSERT_TRUE(Resolve());
   lookUps = 0;
-  ASSERT_TRUE(Resolve(AccessControlList::Scope::LogIn));
+  ASSERT_TRUE(Resolve(AccessControlList::Warnings::Omit));
   EXPECT_EQ(lookUps, 0);
   EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x1));
 }
@@ -200,7 +200,7 @@ TEST_F(AccessControlListTest, WhileADirectoryIsDownNoRestrictionEnds) {
   list_.AddDenyEntry("far", true, 0x2);
   for (const int error : {EIO, 0, ENOENT}) {  // ENOENT is also said of a name that is missing
     accountsError = error;
-    EXPECT_TRUE(Resolve(AccessControlList::Scope::LogIn));
+    EXPECT_TRUE(Resolve(AccessControlList::Warnings::Omit));
     EXPECT_FALSE(list_.IsAccessAllowed(ann, 0x1)) << error;
     EXPECT_EQ(list_.IsAccessAllowed(ann, 0x2), error == 0) << error;
     EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x3)) << error;  // who has to repair it
@@ -210,8 +210,9 @@ TEST_F(AccessControlListTest, WhileADirectoryIsDownNoRestrictionEnds) {
   list_.AddAllowEntry("*", true, 0x1);
   EXPECT_TRUE(Resolve());
   list_.AddDenyEntry("*", true, 0x1);
-  for (const auto scope : {AccessControlList::Scope::LogIn, AccessControlList::Scope::All}) {
-    EXPECT_FALSE(Resolve(scope));
+  for (const auto warnings :
+       {AccessControlList::Warnings::Omit, AccessControlList::Warnings::Log}) {
+    EXPECT_FALSE(Resolve(warnings));
     EXPECT_EQ(error_.GetMessageId(), msg::EveryoneIsNoGroup);
   }
 }

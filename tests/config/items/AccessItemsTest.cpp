@@ -138,6 +138,6 @@ TEST_F(ItemsTest, UserSubconfigs) {
   UserDatabaseGroup group;
   VReportMessageParams report;
   ASSERT_TRUE(group.SetName(L"daemon", report) && database.AddGroup(group, report));
-  EXPECT_TRUE(options_.Users.ResolveEntries(&database, AccessControlList::Scope::All, report));
+  EXPECT_TRUE(options_.Users.ResolveEntries(&database, AccessControlList::Warnings::Log, report));
   EXPECT_EQ(FindUserSubconfig(options_.Users, kDaemon), L"/groups");
 }

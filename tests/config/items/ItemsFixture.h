@@ -82,7 +82,7 @@ class ItemsTest : public ConfigTest {
   template <class Item>
   bool Resolve(Item& item) {
     VReportMessageParams report;
-    return item.ResolveEntries(nullptr, AccessControlList::Scope::All, report);
+    return item.ResolveEntries(nullptr, AccessControlList::Warnings::Log, report);
   }
 
   const std::string path_ = folder_ / "config";

@@ -350,8 +350,8 @@ TEST_F(Logon, ListsNameUsersAndTheirGroups) {
   byGroup.AddAllowEntry("daemon", true, 1);
   VReportMessageParams error;
   for (AccessControlList* list : {&byName, &byGroup}) {
-    list->ResolveEntries(&config->UserDatabaseFile.GetUserDatabase(), AccessControlList::Scope::All,
-                         error);
+    list->ResolveEntries(&config->UserDatabaseFile.GetUserDatabase(),
+                         AccessControlList::Warnings::Log, error);
   }
   EXPECT_TRUE(internal->CheckAccess(byName, 1));
   EXPECT_FALSE(user->CheckAccess(byName, 1));

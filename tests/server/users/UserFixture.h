@@ -61,7 +61,7 @@ class UserTest : public testing::Test {
   // Looks up the accounts that the access lists name.
   void ResolveLists() {
     VReportMessageParams error;
-    EXPECT_TRUE(config->ResolveAccessLists(AccessControlList::Scope::All, error));
+    EXPECT_TRUE(config->ResolveAccessLists(AccessControlList::Warnings::Log, error));
   }
   void AddInternalUser(const std::string& name, const wchar_t* password) {
     auto& database = config->UserDatabaseFile.GetUserDatabase();

@@ -25,7 +25,7 @@ class RootsTest : public testing::Test {
     root.directory = VUnicodeString((folder / alias).c_str());
     root.accessList.AddAllowEntry("*", /*isGroup=*/false, rights | root_right::kUse);
     VReportMessageParams error;
-    EXPECT_TRUE(root.accessList.ResolveEntries(nullptr, AccessControlList::Scope::All, error));
+    EXPECT_TRUE(root.accessList.ResolveEntries(nullptr, AccessControlList::Warnings::Log, error));
     VirtualRootArray roots = session->config->SFTPVirtualDirectories;
     roots.push_back(root);
     session->config->SFTPVirtualDirectories.SetValue(roots);
