@@ -24,7 +24,7 @@ void AccessControlList::AddMember(const VString& name, bool isGroup, uint32_t ri
             .isGroup = isGroup,
             .rights = rights,
             .place = place,
-            .isRestriction = true});
+            .isForBothAccounts = true});
 }
 
 void AccessControlList::AddEntry(const Entry& added) {
@@ -54,7 +54,7 @@ bool AccessControlList::ResolveEntries(const UserDatabaseFile* database, Warning
   report.Reset(0);
   for (Entry& entry : entries_) {
     const PrincipalLookup lookup =
-        entry.principal.Resolve(entry.name, entry.isGroup, database, entry.isRestriction);
+        entry.principal.Resolve(entry.name, entry.isGroup, database, entry.isForBothAccounts);
     if (lookup == PrincipalLookup::Found) {
       if (warnings == Warnings::Log) entry.principal.WarnOfSpelling(entry.name, entry.place);
       continue;

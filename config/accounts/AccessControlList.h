@@ -19,7 +19,7 @@ class AccessControlList {
     bool isGroup;
     uint32_t rights;
     ConfigPlace place;
-    bool isRestriction = !isAllow;
+    bool isForBothAccounts = !isAllow;  // see AddMember
     AccessControlPrincipal principal = {};
 
     bool IsFor(const IUserInfo& user) const {

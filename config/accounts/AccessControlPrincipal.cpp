@@ -50,7 +50,7 @@ PrincipalLookup AccessControlPrincipal::FindGroup(const VString& name) {
 
 PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGroup,
                                                 const UserDatabaseFile* database,
-                                                bool isRestriction) {
+                                                bool isForBothAccounts) {
   if (name == "*") {
     if (isGroup) return PrincipalLookup::Refused;
     isAllUsers_ = true;
@@ -58,7 +58,7 @@ PrincipalLookup AccessControlPrincipal::Resolve(const VString& name, bool isGrou
   }
   const auto* const internal = FindInternalAccount(name, isGroup, database);
   identifier_ = internal ? internal->GetSecurityIdentifier() : VSecurityIdentifier();
-  if (internal && !isRestriction) {
+  if (internal && !isForBothAccounts) {
     isAccountFound_ = false;
     account_.Empty();
     group_.reset();

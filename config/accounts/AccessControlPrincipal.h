@@ -24,13 +24,13 @@ const UserDatabaseEntity* FindInternalAccount(const VString& name, bool isGroup,
 // user or group of the internal database, or everybody ("*"). Before Resolve it matches nobody.
 class AccessControlPrincipal {
  public:
-  // `database` is the internal user database, or null if it is off. If it has the name, the
-  // system's user or group of that name isn't meant, except in a restriction, which is for both.
+  // `database` is the internal user database, or null if it is off. If it has the name, the entry
+  // is only for that account and not for the system's, unless `isForBothAccounts`.
   //
   // Each further call looks up groups again, and users that weren't found. Until a user is found,
   // the entry matches an account of exactly this name.
   PrincipalLookup Resolve(const VString& name, bool isGroup, const UserDatabaseFile* database,
-                          bool isRestriction = false);
+                          bool isForBothAccounts = false);
 
   bool Matches(const IUserInfo& user) const;
   // For entries that take rights away: while a group can't be looked up, all users but root count

@@ -222,7 +222,7 @@ bool VUserUnix::IsInUserOrGroupList(const VStringArray& users, const VStringArra
     std::string native;
     AccessControlPrincipal principal;
     if (!VFileNameToNative(name, native)) return false;
-    principal.Resolve(native.c_str(), isGroup, nullptr, /*isRestriction=*/true);
+    principal.Resolve(native.c_str(), isGroup, /*database=*/nullptr);
     return principal.MayMatch(*this);
   };
   const auto isUser = [&](const VUnicodeString& name) {
