@@ -487,7 +487,7 @@ bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMess
   // An empty table can be meant, unless it refuses all clients.
   if (table->IsEmpty() && kItem != &KovelConfig::ConnectionFilterTableV2) return true;
   const ConnectionFilterList filter = table.CreateFilterList(msg::ConnectionFilterNotValid);
-  if (std::ranges::none_of(filter.GetEntries(), &ConnectionFilterListEntry::AllowsAnybody)) {
+  if (std::ranges::none_of(filter.GetEntries(), &ConnectionFilterListEntry::AllowsSomebody)) {
     parser->Warn(msg::FilterAllowsNothing, option.GetOptionName());
     return true;
   }

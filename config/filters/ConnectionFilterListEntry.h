@@ -34,7 +34,7 @@ class ConnectionFilterListEntry {
 
   int GetFamily() const { return network_ ? network_->GetFamily() : AF_UNSPEC; }
   // False for 0.0.0.0: no peer has that address, though some administrators write it for all.
-  bool AllowsAnybody() const {
+  bool AllowsSomebody() const {
     return allow_ && !(kind_ == Kind::Address && network_->IsAnyAddress());
   }
   bool IsWholeFamily() const { return network_ && prefix_ == 0 && port_ == 0; }
