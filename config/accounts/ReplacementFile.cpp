@@ -9,10 +9,10 @@
 #include "Library/VUtils/system/VFileStatus.h"
 
 ReplacementFile::~ReplacementFile() {
-  if (isOurs_ && IsInPlace()) VDeleteFile(path_.c_str());
+  if (isOurs_ && IsStillAtPath()) VDeleteFile(path_.c_str());
 }
 
-bool ReplacementFile::IsInPlace() const {
+bool ReplacementFile::IsStillAtPath() const {
   struct stat opened;
   const VFileStatus named(path_.c_str());
   return file_.GetStatus(&opened) && named.Exists() && IsSameFile(named.GetStat(), opened);
@@ -27,7 +27,7 @@ bool ReplacementFile::Take() {
     if (static_cast<uint32_t>(VGetLastError()) == msg::FileInUse) VSetLastError(EEXIST);
     return false;
   }
-  if (IsInPlace()) return file_.Truncate();
+  if (IsStillAtPath()) return file_.Truncate();
   file_.Close();
   VSetLastError(EEXIST);
   return false;
@@ -50,7 +50,7 @@ int ReplacementFile::Reopen() const {
 
 bool ReplacementFile::MoveTo(const VUnicodeString& target) {
   // An administrator may have deleted the file, and another process may have created a new one.
-  if (!IsInPlace()) {
+  if (!IsStillAtPath()) {
     errno = ESTALE;
     return false;
   }

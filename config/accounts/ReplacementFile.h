@@ -27,7 +27,7 @@ class ReplacementFile {
 
  private:
   bool Take();
-  bool IsInPlace() const;
+  bool IsStillAtPath() const;
 
   VUnicodeString path_;
   VFile file_;  // which is locked

@@ -21,10 +21,10 @@ static constexpr size_t kFields = 7;
 int SetRootOnlyFilePermissions(const wchar_t* path) {
   if (const int error = RestrictFileAccess(path)) return error;
   std::string native;
-  const bool isRoots =
+  const bool isOwnedByRoot =
       VFileNameToNative(path, native) &&
       Retry([&] { return chown(native.c_str(), 0, VSecurityAttributes::kKeepGroup); }) == 0;
-  return isRoots ? 0 : VGetLastError();
+  return isOwnedByRoot ? 0 : VGetLastError();
 }
 
 UserDatabaseFile::UserDatabaseFile(const UserDatabaseSink& sink)
