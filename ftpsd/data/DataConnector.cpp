@@ -78,7 +78,7 @@ void DataConnector::Accept(SocketStatus status, ISocket* socket, IInternetAddres
   local_ = local;
   peer_ = peer;
   connection_ = MakeObject<DataConnection>(*socket, static_cast<Owner&>(*this));
-  Protect();
+  ProtectIfAsked();
 }
 
 static SocketStatus CreateBoundSocket(const AddressPointer& address, SocketPointer& socket) {
@@ -106,7 +106,7 @@ void DataConnector::Connect() {
 void DataConnector::OnConnected(SocketStatus status) {
   if (!connection_->GetTlsSocket()) {
     if (status != 0) return Fail(msg::FtpDataConnectionFailed, status);
-    return Protect();
+    return ProtectIfAsked();
   }
   ISslSocket& tls = *connection_->GetTlsSocket();
   if (status != 0) {
@@ -119,7 +119,7 @@ void DataConnector::OnConnected(SocketStatus status) {
   OnReady();
 }
 
-void DataConnector::Protect() {
+void DataConnector::ProtectIfAsked() {
   if (isProtected_) return sink_.StartDataTls(*VUnknownPointer(connection_));
   if (needsProtection_) return Fail(msg::FtpDataNeedsProtection);
   OnReady();

@@ -43,7 +43,7 @@ class DataConnector final : private DataConnection::Owner {
               IInternetAddress* peer);
   void Connect();
   void OnConnected(SocketStatus status) override;
-  void Protect();
+  void ProtectIfAsked();
   void OnReady();
   VUnknownPointer<DataConnection> Take();
   void LimitTime();

@@ -14,7 +14,7 @@ std::optional<CommandLine> CommandReader::Read(std::string_view& input) {
   while (!input.empty()) {
     const char byte = input.front();
     input.remove_prefix(1);
-    if (line_.IsEmpty() ? IsTelnetCommand(byte) : IsSecondIac(byte)) continue;
+    if (line_.IsEmpty() ? TakeTelnetCommand(byte) : TakeSecondIac(byte)) continue;
     const bool isBehindCr = std::exchange(isAfterCr_, byte == '\r');
     if (isBehindCr && byte == '\0') continue;  // TELNET's mark of a CR that ends no line
     if (line_.length() == kLongestLine) isTooLong_ = true;
@@ -25,17 +25,18 @@ std::optional<CommandLine> CommandReader::Read(std::string_view& input) {
   return {};
 }
 
-// Whether the byte belongs to a TELNET command, which is IAC and one more byte. But two IACs stand
-// for a byte of a name.
-bool CommandReader::IsTelnetCommand(char byte) {
+// Returns whether the byte belongs to a TELNET command, which is IAC and one more byte. But two
+// IACs stand for a byte of a name.
+bool CommandReader::TakeTelnetCommand(char byte) {
   const bool isIac = byte == kIac;
   if (std::exchange(isAfterIac_, false)) return !isIac;
   isAfterIac_ = isIac;
   return isIac;
 }
 
-// Most clients send a byte of a name that has IAC's value once, and some send it twice.
-bool CommandReader::IsSecondIac(char byte) {
+// Returns whether the byte is the second of two IACs. Some clients double each byte of a name that
+// has IAC's value.
+bool CommandReader::TakeSecondIac(char byte) {
   const bool isIac = byte == kIac;
   return std::exchange(isAfterIac_, isIac && !isAfterIac_) && isIac;
 }

@@ -26,8 +26,8 @@ class CommandReader {
   std::optional<CommandLine> Read(std::string_view& input);
 
  private:
-  bool IsTelnetCommand(char byte);
-  bool IsSecondIac(char byte);
+  bool TakeTelnetCommand(char byte);
+  bool TakeSecondIac(char byte);
   std::optional<CommandLine> TakeLine();
 
   VString line_{"", StringMode::Secure};
