@@ -1,5 +1,7 @@
 #include "ftpsd/data/FileTransfers.h"
 
+#include <algorithm>
+
 #include "Library/VUtils/messages/PlatformMessages.h"
 #include "Library/VUtils/objects/VBasicBuffer.h"
 #include "ftpsd/protocol/FtpMessages.h"
@@ -19,13 +21,13 @@ static Status OpenToRead(VirtualFileSystem& files, const VString& path, FilePoin
   return file ? Status() : Status(EISDIR);
 }
 
-// Reads up to the block's capacity. Returns msg::EndOfFile at the end of the file.
-static Status ReadBlock(IFileHandle& file, uint64_t offset, IBuffer& block,
-                        IFileHandle::Counting counting = IFileHandle::Counting::Transfer) {
+// Fills the block with up to `limit` bytes. Returns msg::EndOfFile at the end of the file.
+static Status ReadBlock(IFileHandle& file, uint64_t offset, IBuffer& block, uint64_t limit,
+                        IFileHandle::Counting counting) {
+  const size_t size = std::min<uint64_t>(limit, block.GetCapacity());
   size_t count = 0;
-  const Status status =
-      file_calls::Read(file, {static_cast<uint8_t*>(block.GetData()), block.GetCapacity()}, block,
-                       offset, counting, count);
+  const Status status = file_calls::Read(file, {static_cast<uint8_t*>(block.GetData()), size},
+                                         block, offset, counting, count);
   block.SetDataLength(count);
   return status;
 }
@@ -41,7 +43,8 @@ static void CloseUnrecorded(IFileHandle& file) {
 static Status SkipText(IFileHandle& file, uint64_t& position, uint64_t& left) {
   const auto block = MakeObject<VBasicBuffer>(kTextBlockSize);
   while (left > 0) {
-    const Status status = ReadBlock(file, position, *block, IFileHandle::Counting::None);
+    const Status status =
+        ReadBlock(file, position, *block, UINT64_MAX, IFileHandle::Counting::None);
     if (!status) return status;
     for (const char ch : AsText(*block)) {
       const uint64_t size = ch == '\n' ? 2 : 1;
@@ -138,7 +141,8 @@ Status Download::Read(IBuffer& block) {
   }
   if (request_.isText && !text_) text_ = MakeObject<VBasicBuffer>(kTextBlockSize);
   IBuffer& read = request_.isText ? *text_ : block;
-  const Status status = ReadBlock(*file_, position_, read);
+  const uint64_t left = size_ ? *size_ - position_ : UINT64_MAX;
+  const Status status = ReadBlock(*file_, position_, read, left, IFileHandle::Counting::Transfer);
   position_ += read.GetDataLength();
   if (!status || !request_.isText) return status;
 

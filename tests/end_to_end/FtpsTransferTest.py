@@ -108,6 +108,19 @@ class FtpsTransferTest(ftps.FtpsTest):
             with client.protect(socket.create_connection(address, 60)):
                 self.assertRegex(client.getline(), "526 Transfer failed: .")
 
+    def test_download_of_a_log_that_grows(self):
+        """The client gets the bytes that the first reply has counted."""
+        self.serve()
+        path = self.write("log", b"old")
+        client = self.log_in()
+        address = client.makepasv()
+        self.check_replies(client, ("RETR log", "150 Status okay; sending the file (3 bytes)"))
+        with open(path, "ab") as file:
+            file.write(b"new")
+        with client.protect(socket.create_connection(address, 60)) as data:
+            self.assertEqual(b"".join(iter(lambda: data.recv(100), b"")), b"old")
+        client.voidresp()
+
     def test_newest_of_very_many(self):
         """Jobs fetch it, or delete the others."""
         self.serve()
