@@ -11,9 +11,9 @@
 struct TriggerInfo {
   bool enabled = false;
   VUnicodeString comment;
-  std::vector<TriggerActionInfo> actions;  // in the order they start
-  bool firesForAll = true;
-  std::vector<TriggerCondition> conditions;
+  std::vector<TriggerActionInfo> actions;    // in the order they start
+  bool firesForAll = true;                   // has no effect yet
+  std::vector<TriggerCondition> conditions;  // have no effect yet
 
   bool operator==(const TriggerInfo&) const = default;
 };
