@@ -119,7 +119,7 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
     Log(topic::kConnection, refusal);
     return RefuseLogin(refusal, msg::FtpTooManyConnections);
   }
-  isAdmitted_ = true;
+  haveLoginTriggersRun_ = true;
   FireLoginTriggers();
   if (!AdmitUser()) return processor_->RequestClose();
 
@@ -143,7 +143,7 @@ void FtpsClientSession::RefuseLogin(const VReportMessageParams& reason, uint32_t
 }
 
 void FtpsClientSession::Logout() {
-  if (std::exchange(isAdmitted_, false)) FireLogoutTriggers();
+  if (std::exchange(haveLoginTriggersRun_, false)) FireLogoutTriggers();
   if (files_) {
     files_.Release();
     CancelIdleTimer();

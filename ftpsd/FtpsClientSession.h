@@ -49,7 +49,7 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
   FtpsListenSocketInfo settings_;
   std::unique_ptr<FtpCommandProcessor> processor_;  // null until the connection has been checked
   const char* loginMethod_ = nullptr;
-  bool wasGuess_ = false;                     // whether the last refused log-in counts as a failure
-  bool isAdmitted_ = false;                   // whether the user's log-in triggers have run
+  bool wasGuess_ = false;  // whether the last refused log-in counts as a failure
+  bool haveLoginTriggersRun_ = false;
   VUnknownPointer<VirtualFileSystem> files_;  // null unless a user is logged in
 };
