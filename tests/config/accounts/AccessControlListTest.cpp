@@ -10,8 +10,8 @@
 #include "config/profile/ReadConfigFile.h"
 #include "tests/Library/VUtils/log/LogFixture.h"
 
-// Stand in for the C library's: they can fail, and there is a directory with all names «far-…» and
-// the group «far», which also knows «root@corp».
+// These two replace the C library's functions. They can fail, and they know a directory service
+// with all users «far-…» and the group «far», in which root is also called «root@corp».
 static int accountsError = 0, lookUps = 0;
 extern "C" passwd* getpwnam(const char* name) {
   ++lookUps;
@@ -113,7 +113,7 @@ TEST_F(AccessControlListTest, DenyWinsAndAllowAddsUp) {
 TEST_F(AccessControlListTest, InternalAccountsHideThoseOfTheSystem) {
   const TestUser internal = AddInternalUser(L"Root");
   list_.AddAllowEntry("root", false, 0x1);
-  list_.AddAllowEntry("root", true, 0x2);  // which is no user
+  list_.AddAllowEntry("root", true, 0x2);  // the group
   list_.AddAllowEntry("ALL_INTERNAL_USERS", true, 0x4);
   ASSERT_TRUE(Resolve());
   EXPECT_TRUE(list_.IsAccessAllowed(internal, 0x1));
@@ -122,14 +122,14 @@ TEST_F(AccessControlListTest, InternalAccountsHideThoseOfTheSystem) {
   const TestUser member(database_.GetAllUsersGroup());
   EXPECT_TRUE(list_.IsAccessAllowed(member, 0x4));
 
-  // A denial holds all the same.
+  // A deny entry is for both accounts.
   list_.AddAllowEntry("*", false, 0x8);
   list_.AddDenyEntry("root", false, 0x8);
   ASSERT_TRUE(Resolve());
   EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x8));
   EXPECT_FALSE(list_.IsAccessAllowed(internal, 0x8));
 
-  accountsError = ENOENT;  // so does a directory answer that can't be asked
+  accountsError = ENOENT;  // as if a directory service were down
   ASSERT_TRUE(Resolve());
   EXPECT_FALSE(list_.IsAccessAllowed(root_, 0x8));
   accountsError = 0;
@@ -183,7 +183,7 @@ TEST_F(AccessControlListTest, TellsOfOtherSpellings) {
                                      "other spelling counts while the directory is down\n"});
 }
 
-// Thousands of them, each with a folder of his own, would make every log-in take as many look-ups.
+// A list may name thousands of users, and every log-in would look all of them up.
 TEST_F(AccessControlListTest, LogInsLookUpNoAccountThatWasFound) {
   for (const char* name : {"root", "daemon", "far-ann"}) list_.AddAllowEntry(name, false, 0x1);
   ASSERT_TRUE(Resolve());
@@ -203,7 +203,7 @@ TEST_F(AccessControlListTest, WhileADirectoryIsDownNoRestrictionEnds) {
     EXPECT_TRUE(Resolve(AccessControlList::Warnings::Omit));
     EXPECT_FALSE(list_.IsAccessAllowed(ann, 0x1)) << error;
     EXPECT_EQ(list_.IsAccessAllowed(ann, 0x2), error == 0) << error;
-    EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x3)) << error;  // who has to repair it
+    EXPECT_TRUE(list_.IsAccessAllowed(root_, 0x3)) << error;  // root must be able to repair it
   }
   accountsError = 0;
 

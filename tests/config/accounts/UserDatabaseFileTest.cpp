@@ -60,7 +60,8 @@ TEST_F(UserDatabaseFileTest, WritesTheStoredFormat) {
   EXPECT_FALSE(database.IsModified());
   EXPECT_FALSE(database.HasFileChanged());
 
-  // By the sum of the characters modulo 25, in reverse order where it is the same.
+  // Ordered by the sum of the name's characters modulo 25; if it is the same, the latest comes
+  // first.
   EXPECT_EQ(ReadTestFile(path_),
             "\xEF\xBB\xBF:Version 3\n"
             "d:hash:S-4:u:Full::\n"
@@ -198,7 +199,7 @@ TEST_F(UserDatabaseFileTest, EditsOnlyInTurn) {
   EXPECT_FALSE(OpenDatabase().TemporaryFileExists());
   EXPECT_EQ(ReadTestFile(path_), "ann:h:S-1:u:::\n");
 
-  // What can't be read would be lost.
+  // An edit would lose what can't be read.
   WriteTestFile(path_, ":Version 4\n");
   UserDatabaseFile database = OpenDatabase();
   EXPECT_FALSE(database.UseTemporaryFile(error_));

@@ -104,7 +104,7 @@ TEST(UserDatabaseEntity, SaltsNewPasswords) {
   EXPECT_NE(user.GetPasswordHash(), first);
   EXPECT_TRUE(user.VerifyPassword(L" secret"));
 
-  // Half a character has no encoding; all such passwords would be one.
+  // Half a surrogate pair has no encoding, so all such passwords would be equal.
   const VUnicodeString half(wchar_t{0xD800});
   for (const VUnicodeString& refused : {VUnicodeString(), VUnicodeString(L"  "), half}) {
     EXPECT_FALSE(user.SetPassword(refused, error));

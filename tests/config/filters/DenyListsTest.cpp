@@ -71,7 +71,7 @@ TEST_F(DenyListsTest, ReadsHostsAndReportsOtherLines) {
   EXPECT_EQ(GetRefusal({Address("10.1.2.5"), Address("10.1.2.3")}), msg::HostInDenyFile);
 }
 
-// As Windows and people write them, with a byte-order mark and remarks.
+// Such files may have the byte-order mark and line ends of Windows, and people's remarks.
 TEST_F(DenyListsTest, ReadsUsersByWholeName) {
   WriteList(
       "\xEF\xBB\xBF"
@@ -131,7 +131,8 @@ TEST_F(DenyListsTest, KeepsEntriesUnlessTheFileIsGone) {
   EXPECT_FALSE(users_.Load(path_));
   EXPECT_TRUE(users_.IsUserAllowed(L"bob"));
 
-  // At the start anything is better than to refuse nobody. That others can read it is no harm.
+  // When the daemon starts, it uses even a file that others may write to, as it would refuse nobody
+  // without it. If others may only read the file, changes are used, too.
   for (const mode_t mode : {0620, 0644}) {
     DenyUsersFilterList atStart;
     WriteList("bob\n", mode);
@@ -160,7 +161,7 @@ TEST_F(DenyListsTest, AddsBansToTheFile) {
 
   WriteList("10.1.2.4");  // without a line end
   EXPECT_TRUE(hosts_.Load(path_));
-  // Who has one of these addresses has them all.
+  // A client that has one of these addresses has them all.
   hosts_.BanInFile(Address("2001:db8:1:2::1"), path_, 50);
   hosts_.BanInFile(Address("2001:db8:1:2:a:b:c:d"), path_, 50);
   EXPECT_EQ(ReadTestFile(nativePath_), "10.1.2.4\r\n2001:db8:1:2::/64" + tail);
@@ -180,7 +181,7 @@ TEST_F(DenyListsTest, AddsBansToTheFile) {
 TEST_F(DenyListsTest, HoldsABanThatCannotBeWritten) {
   DenyHostsFilterList later(bans_);
   WriteList("10.1.2.9\n", 0666);
-  EXPECT_TRUE(later.Load(path_));  // but no more
+  EXPECT_TRUE(later.Load(path_));  // the first time only
   hosts_.BanInFile(Address("10.1.2.2"), path_, 50);
   EXPECT_FALSE(later.Load(path_));
   VReportMessageParams refusal;
