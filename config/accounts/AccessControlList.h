@@ -38,10 +38,12 @@ class AccessControlList {
   void Clear() { entries_.clear(); }
   const std::vector<Entry>& GetEntries() const { return entries_; }
 
-  enum class Warnings { Log, Omit };  // of names that aren't found or have another spelling
-  // Each further call looks up groups again, and users that weren't found. So sessions call this
-  // before they judge a user. False, with the message in `report`, if a deny entry names the group
-  // "*": the list would admit users that it is meant to deny.
+  enum class Warnings { Log, Omit };  // about names that aren't found or have another spelling
+  // Finds the accounts that the entries name. Each further call looks up groups again, and users
+  // that weren't found, so sessions call this before they judge a user.
+  //
+  // False, with the message in `report`, if a deny entry names the group "*": the list would admit
+  // users that it is meant to deny.
   bool ResolveEntries(const UserDatabaseFile* database, Warnings warnings,
                       IReportMessageParams& report);
 

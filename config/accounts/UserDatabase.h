@@ -74,7 +74,7 @@ class UserDatabase {
   // Takes names with and without a domain. Absent for an unknown one.
   VSecurityIdentifier SecurityIdentifierFromName(const VUnicodeString& name) const;
 
-  // Whether the content differs from the file's.
+  // Whether the content was changed since the file was read or written.
   bool IsModified() const { return isModified_; }
 
  protected:
