@@ -66,8 +66,6 @@ class Bench(harness.Comparison):
         ours = Httpsd()
         self.authority = ours.authority
         super().__init__(quick, ours, self.peer(self.user, ours.certificate))
-        # With a large file curl is the limit for both, and its runs differ more than the servers.
-        self.rounds = 1 if quick else 7
         with https.Client(ours, https.BROWSER) as client:  # only a browser's log-in lasts
             answer = client.post("login", username=self.user.name, password=self.user.password)
         self.token = answer.cookies[https.COOKIE]
@@ -128,7 +126,7 @@ class Bench(harness.Comparison):
             assert not os.path.exists(copy)
             return copying, deletion
 
-        results = self.measure_in_turns(measure, rounds=1 if self.quick else 3)
+        results = self.measure_in_turns(measure)
         for i, name in enumerate(("COPY", "DELETE")):
             seconds = [[pair[i] for pair in runs] for runs in results]
             self.print_row(f"https {name} of {count} {what}", seconds, "/s", count)

@@ -101,22 +101,13 @@ class Bench(harness.Comparison):
         os.remove(there)
         os.remove(here)
 
-    def downloads_in_a_row(self):
+    def downloads_to_nowhere(self):
         """The client writes nothing to a disk."""
         mib = 64 if self.quick else 1024
         there = f"{self.user.home}/there"
         make_file(there, mib, self.user.name)
-
-        def compare(name):
-            seconds = self.compare_transfer(name, lambda server: self.sftp(
-                server.port, f"get {there} /dev/null", *GCM), mib, rounds=2 if self.quick else 10)
-            self.print_row("  the slowest run", seconds, "MiB/s", mib, pick=max)
-            self.print_row("  the fastest run", seconds, "MiB/s", mib, pick=min)
-
-        compare("sftp get to /dev/null")
-        # On a virtual machine any pipeline's rate varies with the processors that it lands on.
-        with harness.one_processor(self.servers):
-            compare("the same on one processor")
+        self.compare_transfer("sftp get to /dev/null", lambda server: self.sftp(
+            server.port, f"get {there} /dev/null", *GCM), mib)
         os.remove(there)
 
     def small_files(self):
@@ -273,7 +264,7 @@ class Bench(harness.Comparison):
 
 ROWS = {
     "large": Bench.large_files,
-    "null": Bench.downloads_in_a_row,
+    "null": Bench.downloads_to_nowhere,
     "small": Bench.small_files,
     "list": Bench.listing,
     "line": Bench.long_line,

@@ -14,6 +14,7 @@ import collections
 import contextlib
 import ctypes
 import filecmp
+import math
 import os
 import re
 import socket
@@ -83,19 +84,16 @@ def private_memory(server):
     return kib
 
 
-@contextlib.contextmanager
-def one_processor(servers):
-    """The sessions and the clients that begin meanwhile all share one processor."""
-    def allow(processors):
-        for pid in (0, *(server.pid for server in servers)):
-            os.sched_setaffinity(pid, processors)
+def keep_apart():
+    """Gives one half of the processors to the servers, the other to the clients that begin later.
 
-    everywhere = os.sched_getaffinity(0)
-    allow({max(everywhere)})
-    try:
-        yield
-    finally:
-        allow(everywhere)
+    Otherwise the system often puts a client and its server on the same one, and rates vary by half.
+    """
+    processors = sorted(os.sched_getaffinity(0))
+    half = len(processors) / 2
+    for pid in filter(str.isdigit, os.listdir("/proc")):
+        os.sched_setaffinity(int(pid), processors[:math.ceil(half)])
+    os.sched_setaffinity(0, processors[math.floor(half):])
 
 
 def timed(command, **options):
@@ -128,18 +126,18 @@ class Comparison:
         for server in self.servers:
             server.stop()
 
-    def measure_in_turns(self, measure, rounds=None):
+    def measure_in_turns(self, measure):
         """A list of the results of `measure(server)` for each server."""
         results = {server: [] for server in self.servers}
-        for i in range(rounds or self.rounds):
+        for i in range(self.rounds):
             for server in self.servers[::-1 if i % 2 else 1]:  # neither always has the first turn
                 results[server].append(measure(server))
         return list(results.values())
 
     @staticmethod
-    def print_row(name, results, unit, amount=None, pick=statistics.median):
+    def print_row(name, results, unit, amount=None):
         """`results` are seconds in which `amount` was done; without one, less is better."""
-        ours, peer = map(pick, results)
+        ours, peer = map(statistics.median, results)
         ratio = peer / ours if ours else float("nan")
         if amount:
             ours, peer = amount / ours, amount / peer
@@ -149,18 +147,17 @@ class Comparison:
     def compare(self, name, measure, unit, amount=None):
         self.print_row(name, self.measure_in_turns(measure), unit, amount)
 
-    def compare_transfer(self, name, measure, mib, rounds=None):
-        """A row of MiB/s and one of the servers' processor time. Returns each run's seconds."""
+    def compare_transfer(self, name, measure, mib):
+        """A row of MiB/s and one of the servers' processor time."""
         def measure_both(server):
             before = processor_seconds(server)
             seconds = measure(server)
             return seconds, (processor_seconds(server) - before) * 1024 / mib
 
-        results = self.measure_in_turns(measure_both, rounds)
+        results = self.measure_in_turns(measure_both)
         seconds, costs = ([[pair[i] for pair in runs] for runs in results] for i in (0, 1))
         self.print_row(name, seconds, "MiB/s", mib)
         self.print_row("  the server's processor time", costs, "s/GiB")
-        return seconds
 
 
 class Relay:
@@ -238,6 +235,7 @@ def main(kind, rows):
     prepare_system()
     os.mkdir(HERE)
     bench = kind("quick" in sys.argv)
+    keep_apart()
     try:
         for measure in chosen:
             measure(bench)
