@@ -20,6 +20,7 @@ class IWebLogin {
 
   virtual const std::string& GetToken() const = 0;
   virtual std::string GetHomeDirectory() const = 0;
+  // "/", or empty if the user may not leave the home directory.
   virtual std::string GetRootDirectory() const = 0;
 
  protected:

@@ -71,8 +71,8 @@ MultipartFormDataProcessor::Outcome MultipartFormDataProcessor::ReadToDelimiter(
   return isContent ? Outcome(Step{Kind::PartEnds}) : Outcome();
 }
 
-// Returns where the delimiter begins. If there is none, the last bytes may be its beginning: then
-// returns where these begin, else the size of `bytes`.
+// Returns how many bytes come before the delimiter, or before what may be its beginning at the end
+// of `bytes`.
 size_t MultipartFormDataProcessor::FindDelimiter(std::string_view bytes) const {
   if (bytes.size() >= delimiter_.size()) {
     const void* found = memmem(bytes.data(), bytes.size(), delimiter_.data(), delimiter_.size());

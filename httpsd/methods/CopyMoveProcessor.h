@@ -18,8 +18,8 @@ class CopyMoveProcessor : public RequestProcessor {
 
   bool MayReplace(bool isDirectory);
 
-  virtual void RefuseExistingDestination();
-  void RefuseOverwrite();
+  virtual void RefuseExistingDestination();  // if the client wants nothing replaced
+  void RefuseOverwrite();                    // if the server doesn't replace this destination
   void Refuse(const IReportMessageParams& cause);
   void LogFailure(const IReportMessageParams& cause, std::string_view from, std::string_view to);
   // CheckPaths has found the source, so ENOENT means that the folder of the destination is missing.

@@ -32,8 +32,8 @@ void MoveProcessor::ProcessData(HttpData&) {
     return RefuseOverwrite();
   }
 
-  // A directory that isn't empty is replaced only if CheckPaths has found one at the destination
-  // and may replace all of it. Otherwise, another client has put the files there since.
+  // A directory that isn't empty is replaced only if CheckPaths has found it and allowed that.
+  // Otherwise, another client has put files there since.
   const bool mustBeEmpty = sourceIsDirectory_ && !(destinationExists_ && mayReplaceTree_);
   const uint32_t flags = !overwrite_   ? 0
                          : mustBeEmpty ? +rename_flag::kNative

@@ -6,6 +6,7 @@ import { parseXml, post, readValue } from "./server.js";
 // The user's name, the folder where the user begins, and the topmost one that the user may see.
 function readUser(xml) {
   const home = fromText(readValue(xml, "home-directory") ?? ROOT);
+  // "root-directory" is empty if the user may not leave the home directory.
   const top = readValue(xml, "root-directory") ? ROOT : home;
   return { name: readValue(xml, "user-name"), home, top };
 }
