@@ -68,9 +68,9 @@ bool CopyMoveProcessor::CheckPaths() {
 // A user who types «mv case closed» wants «case» to end up in «closed», but some clients ask to
 // replace «closed», with all that it holds. Clients that mean to replace a folder write both names
 // with a slash, as other servers demand. For all others, only an empty folder is replaced.
-bool CopyMoveProcessor::MayReplace(bool isDirectory) {
-  if (!sourceIsDirectory_ || !isDirectory) return sourceIsDirectory_ == isDirectory;
-  if (mayReplaceTree_) return true;
+bool CopyMoveProcessor::MayReplace(bool destinationIsDirectory) {
+  if (sourceIsDirectory_ != destinationIsDirectory) return false;
+  if (!sourceIsDirectory_ || mayReplaceTree_) return true;
   VUnknownPointer<IDirectoryHandle> directory;
   if (!file_calls::OpenDirectory(GetFiles(), destination_, directory)) return false;
   DirectoryReader members(GetFiles(), directory);

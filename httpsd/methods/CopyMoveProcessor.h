@@ -16,7 +16,7 @@ class CopyMoveProcessor : public RequestProcessor {
   bool ReadHeaders();
   bool CheckPaths();
 
-  bool MayReplace(bool isDirectory);
+  bool MayReplace(bool destinationIsDirectory);
 
   virtual void RefuseExistingDestination();  // if the client wants nothing replaced
   void RefuseOverwrite();                    // if the server doesn't replace this destination

@@ -28,11 +28,11 @@ void CopyProcessor::CopyFile() {
 }
 
 void CopyProcessor::CopyDirectory() {
-  Status firstFailure;
+  std::optional<Status> firstFailure;
   const auto keepFailure = [&](const VString& member, const Status& status) {
     const std::string name(member);
     LogFailure(status.GetReport(), path_ + name, destination_ + name);
-    if (firstFailure) firstFailure = status;
+    if (!firstFailure) firstFailure = status;
   };
   const auto logLeftOut = [&](const VString& member) {
     sink_.Log(topic::kHttps, msg::CopyLeftOut, path_ + std::string(member));
@@ -43,7 +43,7 @@ void CopyProcessor::CopyDirectory() {
                                              .mustBeEmpty = !mayReplaceTree_,
                                              .failed = keepFailure,
                                              .leftOut = logLeftOut});
-  if (status && !firstFailure) return sink_.SendError(firstFailure.GetReport(), kFailureTitle);
+  if (status && firstFailure) return sink_.SendError(firstFailure->GetReport(), kFailureTitle);
   ConcludeCopy(status);
 }
 

@@ -100,7 +100,7 @@ void GetProcessor::OpenFile() {
                              [this](IFileHandle& file) { ReadWhole(file); });
   if (status) return BeginAnswer();
   sink_.Log(topic::kHttps, msg::GetOpenFailed, path_, status.GetReport());
-  GetFiles().FireFileTrigger(false, VString(path_), status.GetId());
+  GetFiles().FireFileTrigger(/*isUpload=*/false, VString(path_), status.GetId());
   SendOpenFailure(status);
 }
 

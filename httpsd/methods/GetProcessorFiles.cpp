@@ -153,7 +153,9 @@ void GetProcessor::SendBlocks() {
       // The file has become shorter. As it was read to its end, the handle would count a complete
       // download.
       handle_->SuppressTriggers();
-      if (!page_) GetFiles().FireFileTrigger(false, VString(path_), msg::HandleClosedAbnormally);
+      if (!page_) {
+        GetFiles().FireFileTrigger(/*isUpload=*/false, VString(path_), msg::HandleClosedAbnormally);
+      }
     }
     if (!block) return BreakOff();
     next_ += block->GetDataLength();

@@ -39,14 +39,14 @@ bool PutProcessor::Open() {
 
   const Status status = OpenForWriting(path_, open_flag::kCreateTruncate, /*isAllOrNothing=*/true);
   if (status) return true;
-  GetFiles().FireFileTrigger(true, VString(path_), status.GetId());
+  GetFiles().FireFileTrigger(/*isUpload=*/true, VString(path_), status.GetId());
   Fail(msg::PutOpenFailed, status);
   return false;
 }
 
 void PutProcessor::RefuseHeader(const IReportMessageParams& message, std::string_view title,
                                 AfterError after) {
-  GetFiles().FireFileTrigger(true, VString(path_), message.GetMessageId());
+  GetFiles().FireFileTrigger(/*isUpload=*/true, VString(path_), message.GetMessageId());
   sink_.LogAndSendError(message, title, after);
 }
 

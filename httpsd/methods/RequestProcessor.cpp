@@ -82,8 +82,8 @@ void RequestProcessor::AddTokenCookie(std::string_view token) {
   AddCookie(sink_.GetRequestHeaders().GetTokenCookieName(), token);
 }
 
-HttpPacket RequestProcessor::CreateResponsePacket(HttpStatus status, bool allowInline) {
-  HttpPacket packet(status, sink_.IsSecure(), allowInline);
+HttpPacket RequestProcessor::CreateResponsePacket(HttpStatus status, bool allowInlineStyles) {
+  HttpPacket packet(status, sink_.IsSecure(), allowInlineStyles);
   for (auto& [name, value] : std::exchange(pendingHeaders_, {})) {
     packet.AddHeader(HttpPacket::Group::Response, name, std::move(value));
   }

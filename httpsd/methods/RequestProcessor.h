@@ -38,7 +38,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
   std::optional<int> GetDepth() const;  // 0 or 1; nothing for «infinity» or without the header
 
   // ---- Answering. ----
-  HttpPacket CreateResponsePacket(HttpStatus status, bool allowInline = false);
+  HttpPacket CreateResponsePacket(HttpStatus status, bool allowInlineStyles = false);
   void SendContinue(HttpData& data);     // sends a 100 if the client waits for it
   void SendResponse(HttpPacket packet);  // and calls Finish
   void SendEmptyResponse(HttpStatus status, const std::string& entityTag = {});

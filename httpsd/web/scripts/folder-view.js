@@ -80,29 +80,29 @@ function endVisit() {
 
 function load() {
   if (view.hidden) return;
-  const { entry, scrolled } = history.state ?? {};
+  const { focusPath, scrolled } = history.state ?? {};
   endVisit();
   showPath(currentFolder());
   byId("folder-name").focus();
-  return refresh(entry, scrolled);
+  return refresh(focusPath, scrolled);
 }
 
 // Remembers the place in the list for the Back button. The browser can't do that by itself, because
 // the list comes too late.
-function keepPlace(entry) {
-  if (!view.hidden) history.replaceState({ entry, scrolled: scrollY }, "");
+function keepPlace(focusPath) {
+  if (!view.hidden) history.replaceState({ focusPath, scrolled: scrollY }, "");
 }
 
-// Returns the entry of `folder` that leads to `path`, if `path` lies below `folder`.
+// Returns the path of the entry of `folder` that leads to `path`, if `path` lies below `folder`.
 function findStep(path, folder) {
   if (path === folder || !isWithin(path, folder)) return undefined;
   return parentOf(path) === folder ? path : findStep(parentOf(path), folder);
 }
 
 export function goTo(folder) {
-  const entry = findStep(currentFolder(), folder);
+  const focusPath = findStep(currentFolder(), folder);
   keepPlace(folder);
-  history.pushState({ entry }, "", folderAddress(folder));
+  history.pushState({ focusPath }, "", folderAddress(folder));
   load();
 }
 

@@ -20,7 +20,7 @@ TEST(ContentRange, TellsWhatABodyMayHold) {
 }
 
 TEST(NamedProperties, KeepTheirNamespacesAndALimit) {
-  const auto name = [](const std::string& lists, auto check) {
+  const auto withProperties = [](const std::string& lists, auto check) {
     XmlDocument document;
     ASSERT_TRUE(document.Load("<x>" + lists + "</x>"));
     std::vector<const XmlNode*> properties;
@@ -29,19 +29,21 @@ TEST(NamedProperties, KeepTheirNamespacesAndALimit) {
     }
     check(NamedProperties(properties));
   };
-  name(R"(<p xmlns:n="1"><n:a/></p><p xmlns:n="2"><n:a/></p><p xmlns:n="1"><n:b/><c/></p>)",
-       [](const NamedProperties& properties) {
-         EXPECT_EQ(properties.GetElements(), R"(<n:a/><n:a xmlns:n="2"/><n:b/><c/>)");
-         EXPECT_EQ(properties.GetNamespaces(), (NamedProperties::Namespaces{{"n", "1"}}));
-       });
+  withProperties(
+      R"(<p xmlns:n="1"><n:a/></p><p xmlns:n="2"><n:a/></p><p xmlns:n="1"><n:b/><c/></p>)",
+      [](const NamedProperties& properties) {
+        EXPECT_EQ(properties.GetElements(), R"(<n:a/><n:a xmlns:n="2"/><n:b/><c/>)");
+        EXPECT_EQ(properties.GetNamespaces(), (NamedProperties::Namespaces{{"n", "1"}}));
+      });
 
   std::string many;
   for (int i = 0; i < 1000; ++i) many += "<n:a/>";
-  name("<p xmlns:n='1'><n:a/></p><p xmlns:n='" + std::string(100'000, '2') + "'>" + many + "</p>",
-       [](const NamedProperties& properties) {
-         EXPECT_TRUE(properties.AreTooMany());
-         EXPECT_LT(properties.GetElements().size(), 1'000'000);
-       });
+  withProperties(
+      "<p xmlns:n='1'><n:a/></p><p xmlns:n='" + std::string(100'000, '2') + "'>" + many + "</p>",
+      [](const NamedProperties& properties) {
+        EXPECT_TRUE(properties.AreTooMany());
+        EXPECT_LT(properties.GetElements().size(), 1'000'000);
+      });
 }
 
 TEST(EntityTag, OfAnyDate) {
