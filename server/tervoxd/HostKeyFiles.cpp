@@ -52,7 +52,8 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
     if (!SSH2::IsHostKeyFileUsable(path.c_str(), config.AllowSHA1AlgorithmsForRSAKeys)) {
       unusableFiles.Add(path);
     } else {
-      if (SSH2::IsHostKeyLoaded(path.c_str())) {
+      const bool isAlgorithmTaken = SSH2::IsHostKeyLoaded(path.c_str());
+      if (isAlgorithmTaken) {
         Report(topic::kWarning, msg::HostKeyNotNeeded, path);
       } else {
         SSH2::LoadHostKey(path.c_str());

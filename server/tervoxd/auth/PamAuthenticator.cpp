@@ -57,7 +57,7 @@ void PamAuthenticator::Run(PamSession& pam, IUser& user) {
   int result;
   if (&pam == &pamForNobody_) {
     pam.Authenticate();
-    result = isInternalUserKnown_ ? PAM_SUCCESS : PAM_AUTH_ERR;
+    result = isInternalPasswordGiven_ ? PAM_SUCCESS : PAM_AUTH_ERR;
   } else {
     result = Transact(pam, user);
   }
@@ -100,7 +100,7 @@ static pam_response* MakeResponses(PamMessages messages, const std::vector<VStri
 
 int PamAuthenticator::Converse(const IUser& user, int count, const pam_message** list,
                                pam_response** responses) {
-  if (isInternalUserKnown_ || count <= 0 || count > PAM_MAX_NUM_MSG) return PAM_CONV_ERR;
+  if (isInternalPasswordGiven_ || count <= 0 || count > PAM_MAX_NUM_MSG) return PAM_CONV_ERR;
   const PamMessages messages(list, static_cast<size_t>(count));
   const auto questions = static_cast<uint32_t>(std::ranges::count_if(messages, IsQuestion));
   const auto texts = static_cast<uint32_t>(std::ranges::count_if(messages, IsText));
@@ -116,8 +116,8 @@ int PamAuthenticator::Converse(const IUser& user, int count, const pam_message**
   const Answers answers = *std::exchange(answers_, {});
   if (user.IsInternalUser() && !isBarred_) {
     const auto isPassword = [&](const VString& answer) { return user.IsInternalPassword(answer); };
-    isInternalUserKnown_ = std::ranges::any_of(answers, isPassword);
-    if (isInternalUserKnown_) {  // so PAM's other questions don't matter
+    isInternalPasswordGiven_ = std::ranges::any_of(answers, isPassword);
+    if (isInternalPasswordGiven_) {  // so PAM's other questions don't matter
       pamForNobody_.StopDelays();
       return PAM_CONV_ERR;
     }

@@ -50,7 +50,7 @@ class PamAuthenticator final : public Authenticator {
   std::thread thread_;
   PamSession pamForNobody_;  // for internal users and barred ones
   // Set by the thread, and read once it has ended.
-  bool isInternalUserKnown_ = false;  // one of the answers was the internal user's password
+  bool isInternalPasswordGiven_ = false;
   // The failure doesn't count: PAM itself has failed, or an expired password wasn't changed.
   bool isFailureForgiven_ = false;
 

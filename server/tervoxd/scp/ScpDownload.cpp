@@ -146,13 +146,13 @@ void ScpDownload::OfferEntry(const VString& path, SftpAttrib attributes) {
 
 // Whether the link leads to a directory that is being sent, whose copy would then have no end.
 bool ScpDownload::LeadsBack(const VString& link) const {
-  const auto find = [this](const VString& path) {
+  const auto followLinks = [this](const VString& path) {
     VirtualFileSystem::RealPath at;
     return files_.VirtualToRealPath(path, at) ? file_calls::FindTarget(files_, at) : path;
   };
-  const VString target = find(link);
-  return std::ranges::any_of(directories_,
-                             [&](const Item& directory) { return find(directory.path) == target; });
+  const VString target = followLinks(link);
+  return std::ranges::any_of(
+      directories_, [&](const Item& directory) { return followLinks(directory.path) == target; });
 }
 
 void ScpDownload::Offer(const VString& path, SftpAttrib attributes) {

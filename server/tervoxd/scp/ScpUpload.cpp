@@ -17,16 +17,13 @@ ScpUpload::ScpUpload(ScpClient& client, VirtualFileSystem& files, const ScpComma
 
 void ScpUpload::Start() {
   SftpAttrib attributes;
-  isDirectory_ = file_calls::Stat(files_, target_, attributes);
-  if (!isDirectory_) {
+  Status found = file_calls::Stat(files_, target_, attributes);
+  if (!found) {
     const std::vector<VString> matches = FindMatches(files_, command_.paths[0], Case::Matters);
     if (matches.size() > 1) return client_.Fail(msg::ScpArgumentsInvalid);
-    if (matches.size() == 1)
-      isDirectory_ = file_calls::Stat(files_, target_ = matches[0], attributes);
+    if (matches.size() == 1) found = file_calls::Stat(files_, target_ = matches[0], attributes);
   }
-  if (isDirectory_ && attributes.type != SSH2::SftpFileType::Directory) {
-    isDirectory_ = Status(msg::ScpNotADirectory);
-  }
+  isDirectory_ = found && !IsDirectory(attributes) ? Status(msg::ScpNotADirectory) : found;
   if (command_.needsDirectory && !isDirectory_) {
     return client_.Fail(msg::ScpTargetNotUsable, target_, isDirectory_);
   }
