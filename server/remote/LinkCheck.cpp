@@ -82,8 +82,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   }
 
   // Whether the last name is a link although LSTAT doesn't say so. Some servers follow links even
-  // in LSTAT and REMOVE. Only REALPATH shows such a link: its answer is another path than that name
-  // in its folder.
+  // in LSTAT and REMOVE. Only REALPATH shows such a link: it answers with the target's path.
   bool IsHiddenLink() const {
     VString name;
     VSplitPath(path, name);

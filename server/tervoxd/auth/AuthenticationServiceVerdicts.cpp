@@ -25,7 +25,7 @@ void AuthenticationService::AuthenticationFailed(Authenticator& method, bool cou
   Refuse(countFailure);
 }
 
-// For these methods, neither the answer nor its time may tell that a guess was right.
+// For these methods, neither a refusal nor its time may tell that a guess was right.
 bool AuthenticationService::TakesPassword(const VString& method) {
   return method == "password" || method == "keyboard-interactive";
 }

@@ -20,9 +20,9 @@ bool IsKeyToBeSaved(const SSH2::PublicKey* key) {
 static bool AddKey(const SSH2::PublicKey& key, const VUnicodeString& folder,
                    IClientSession& session, IUser& user, VReportMessageParams& error) try {
   const Impersonator identity(user);
-  // The user had no valid key. If there is a file of this name all the same, other users could
-  // change it, or another session of the user has just saved it. In both cases the new file takes
-  // its place.
+  // The user had no valid key. If there is a file of this name all the same, it was refused because
+  // other users could change it, or another session of the user has just saved it. In both cases
+  // the new file takes its place.
   VDeleteFile(VCombinePath(folder, GetKeyFileName(key)).c_str());
   PublicKeyFolderEditor editor(folder, session);
   if (editor.AddKey(key)) return true;

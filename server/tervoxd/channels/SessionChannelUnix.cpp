@@ -240,8 +240,8 @@ void SessionChannelUnix::AnswerAgent(SSHPacket&, RequestReply& reply) {
 
 // Sends a signal with no more rights than the user has. This process's real user is root, so it
 // could also end what the user runs with sudo. It must not change its real user: the user could
-// then stop it while it holds a lock that other sessions wait for. So a child changes its own, and
-// sends the signal.
+// then suspend it (SIGSTOP) while it holds a lock that other sessions wait for. So a child process
+// changes its real user, and sends the signal.
 static bool SendAsRealUser(pid_t to, int signal) {
   const pid_t child = fork();
   if (child == 0) {

@@ -46,10 +46,10 @@ static AddressPointer GetRealAddress(const AddressPointer& address) {
   return CreateInternetAddressFromText(loopback, real->GetPort());
 }
 
-// The names by which the filters may know the host, besides the canonical one. A full name counts
-// as the client has given it. A short one gets the canonical name's domain, as in the resolver's
-// alias. The alias of a full name must not count: nobody has looked it up, and a client with a
-// domain of its own could give any host any name in that host's domain.
+// The names by which the filters may know the host, besides the canonical one. The resolver's alias
+// joins the first part of the client's name with the canonical name's domain. For a full name it
+// doesn't count, as clients could choose it: if their db.evil.org leads to web.example.org, the
+// alias is db.example.org.
 static std::vector<VString> GetAliases(VString asked, const HostnameResolution& found) {
   asked.TrimRight('.');
   if (asked.find('.') == VString::npos) return found.aliases;

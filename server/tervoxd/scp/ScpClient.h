@@ -6,7 +6,7 @@
 #include "server/vfs/Status.h"
 #include "ssh/connection/ConsumedData.h"
 
-// The status byte that answers a record. A line of text follows the last two.
+// The status byte that answers a record. A line of text follows kScpWarning and kScpFatal.
 enum ScpStatus : char { kScpOk = 0, kScpWarning = 1, kScpFatal = 2 };
 
 // The channel of a transfer: ordered output, error lines and the exit status.
