@@ -88,7 +88,7 @@ bool TokenManager::Create(IReportMessageParams& error) {
     error.Reset(msg::RandomSourceFailed);
     return false;
   }
-  if (master_.Begin()) return cache_.Create(error);
+  if (masterWatch_.Begin()) return cache_.Create(error);
   error.Reset(static_cast<uint32_t>(VGetLastError()));
   return false;
 }

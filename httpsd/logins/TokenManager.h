@@ -40,7 +40,7 @@ class TokenManager {
   // the same token until the master ends.
   std::string GetPasswordToken(const std::string& userName, const VString& password) const;
 
-  MasterWatch& GetMasterWatch() { return master_; }
+  MasterWatch& GetMasterWatch() { return masterWatch_; }
 
   // ---- In the master. ----
   void Sweep();
@@ -51,7 +51,7 @@ class TokenManager {
   void ReportEnd(const EndedLogin& ended);
 
   VGlobalTokenCache cache_;
-  MasterWatch master_;
+  MasterWatch masterWatch_;
   uint8_t passwordKey_[32];
   VGlobalTokenCache::EndedList ended_;  // not reported yet
   const VUnknownPointer<TriggerQueue> triggerQueue_ = MakeObject<TriggerQueue>();  // the master's

@@ -34,13 +34,13 @@ std::optional<int64_t> ParseHttpDate(std::string_view text) {
   std::ranges::replace(date, '-', ' ');
   tm at = {};
   char month[16], zone[4];
-  const bool isUsual = sscanf(date.c_str(), "%4d %15s %5d %4d:%4d:%4d %3s", &at.tm_mday, month,
-                              &at.tm_year, &at.tm_hour, &at.tm_min, &at.tm_sec, zone) == 7 &&
-                       Str::EqualsNoCase(zone, "GMT");
-  const bool isOld =
-      !isUsual && sscanf(date.c_str(), "%*3s %3s %2d %4d:%4d:%4d %5d", month, &at.tm_mday,
-                         &at.tm_hour, &at.tm_min, &at.tm_sec, &at.tm_year) == 6;
-  if (!isUsual && !isOld) return std::nullopt;
+  const bool isDayFirst = sscanf(date.c_str(), "%4d %15s %5d %4d:%4d:%4d %3s", &at.tm_mday, month,
+                                 &at.tm_year, &at.tm_hour, &at.tm_min, &at.tm_sec, zone) == 7 &&
+                          Str::EqualsNoCase(zone, "GMT");
+  const bool isMonthFirst =
+      !isDayFirst && sscanf(date.c_str(), "%*3s %3s %2d %4d:%4d:%4d %5d", month, &at.tm_mday,
+                            &at.tm_hour, &at.tm_min, &at.tm_sec, &at.tm_year) == 6;
+  if (!isDayFirst && !isMonthFirst) return std::nullopt;
   const auto named = std::ranges::find_if(
       kMonths, [&](const char* name) { return Str::StartsWithNoCase(month, name); });
   if (named == std::end(kMonths)) return std::nullopt;
