@@ -32,6 +32,6 @@ void Channel::CloseAfterWrites() {
 }
 
 void Channel::CloseAtOnce() {
-  plain_->Close();
+  plain_->Close();  // so that the writes fail
   CloseAfterWrites();
 }

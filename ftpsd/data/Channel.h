@@ -34,8 +34,8 @@ class Channel : public VUnknown<Interface::Channel> {
   explicit Channel(ISocket& socket);
 
   ISocket& GetSocket() const { return *top_; }
-  // Outstanding reads complete inside both calls, or never if a throttle holds them back. Over TLS,
-  // CloseAfterWrites still sends what was written, and the close alert.
+  // Both call OnRead for an outstanding read before they return, unless a throttle holds it back.
+  // Over TLS, CloseAfterWrites still sends what was written, and the close alert.
   void CloseAfterWrites();
   void CloseAtOnce();
 

@@ -21,8 +21,8 @@ enum : uint32_t {
 };
 }  // namespace fact
 
-// The facts that the server shows, in this order. Clients should ignore the case of their names,
-// but PHP programs don't. So the names are written as most servers write them.
+// The facts that the server shows, in this order. Their names are written as most servers write
+// them, because PHP programs don't ignore the case.
 struct FactInfo {
   uint32_t flag;
   const char* name;

@@ -55,8 +55,8 @@ void HttpFileProcessor::OnResponseComplete() {
 }
 
 // Requests for the browser client's own files would drown the transfers in the log, so they are
-// logged for debugging only. For other clients "/" is a folder, and stays in the log. Until the
-// headers are complete, the client counts as a browser.
+// logged for debugging only. Listings stay in the log: «/?data», and "/" if the client is no
+// browser. Until the headers are complete, the client counts as a browser.
 void HttpFileProcessor::AdjustLogEvent(VLogEvent& event) const {
   if (GetRequestHeaders().IsComplete() && !IsBrowser()) return;
   const auto& [method, target] = GetRequest();

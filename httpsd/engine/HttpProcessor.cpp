@@ -266,8 +266,8 @@ void HttpProcessor::LogRequestLine() {
   if (!line.empty()) LogRequest(request_.method.empty() ? msg::RefusedLine : msg::HttpLine, line);
 }
 
-// Leaves out the session's user until the request is logged in: it is the user of an earlier
-// request, and behind a proxy that may be another one.
+// Leaves out the session's user until the request is logged in: a proxy may have sent another
+// user's request before it.
 void HttpProcessor::LogRequest(uint32_t id, std::string_view text) {
   if (IsRequestLoggedOn()) return Log(topic::kHttps, id, text);
   if (!IsLogged(topic::kHttps)) return;

@@ -100,7 +100,7 @@ void AuthorizationProcessor::Adopt(std::function<void(Adoption)> done) {
 }
 
 // Called for files that need no log-in, such as the browser client's page. On a connection that is
-// logged on, the token isn't checked, as it would take the place of the connection's log-in. The
+// logged on, the token isn't checked, as ValidateToken would replace the connection's log-in. The
 // page's scripts soon send a request for which it is checked.
 bool AuthorizationProcessor::IsTokenInvalid() {
   if (credentials_.scheme != AuthorizationScheme::Token || isLoggedOn_) return false;

@@ -3,6 +3,7 @@
 #include "Library/VUtils/text/VBasicString.h"
 #include "httpsd/message/HttpHeaders.h"
 
+// Token: in the cookie. ProductScheme: the same kind of token, but in the "Authorization" header.
 enum class AuthorizationScheme { NoCredentials, Token, Basic, ProductScheme, Negotiate };
 
 // The credentials in a request's token cookie and "Authorization" header. If it has both, the

@@ -11,8 +11,9 @@ class MasterWatch {
   // The master calls this at its start and at each reload. After a failure, nothing has changed,
   // and the last error has the cause.
   bool Begin();
-  // Each connection's process calls this as soon as it begins. Until then it holds the pipe open,
-  // and the other processes can't notice the master's end. `onEvent` is called from the event loop.
+  // Each connection's process calls this as soon as it begins. Until then, its copy of the master's
+  // pipe keeps the other processes from noticing that the master has ended. `onEvent` is called
+  // from the event loop.
   void Await(std::function<void(bool isReload)> onEvent);
 
  private:

@@ -38,11 +38,12 @@ struct SharedLogin {
   uint16_t clientPort = 0, serverPort = 0;
   char protocol[8] = {};  // as triggers have it
 
-  // True for a browser, which comes back with its cookie, and for a log-in by password after
-  // Leaving::ForAnotherLogin. Any other log-in ends with its last connection.
+  // True for a browser, which comes back with its cookie, and for a log-in by password whose
+  // connection has changed to another log-in. Any other log-in ends with its last connection.
   bool outlivesConnections = false;
-  time_t passwordExpiry = 0;  // see Leaving; 0 unless the token was made from a password
-  uint32_t idleSeconds = 0;   // 0: no limit
+  // When a log-in by password may no longer wait for its next connection; 0 for other log-ins.
+  time_t passwordExpiry = 0;
+  uint32_t idleSeconds = 0;  // 0: no limit
   time_t lastActivity = 0;
   time_t hardExpiry = 0;
 };

@@ -10,9 +10,9 @@
 #include "Library/VUtils/system/VSharedMemoryCache.h"
 #include "httpsd/logins/SharedLogin.h"
 
-// The web log-ins of all processes of the daemon: live tokens, tokens that have ended with their
-// reasons, and which process uses which token. The master creates it before the first fork. If
-// locking fails, nothing changes and no token is valid.
+// The web log-ins of all processes of the daemon: live tokens, the reasons why others have ended,
+// and which process uses which token. The master creates it before the first fork. If locking
+// fails, nothing changes and no token is valid.
 //
 // A log-in ends only once, though several processes may find that it must. The call that ends it
 // adds it to `ended`, and the caller logs that.

@@ -6,7 +6,7 @@
 #include "httpsd/message/IReportingSink.h"
 
 // The answer to a request that failed: a title and a message in XML. After AttachIndexPage, it has
-// the browser client's page instead, which shows the log-in form or asks for the reason.
+// the browser client's page instead, which shows the log-in form or asks the server for the reason.
 class ErrorResponse {
  public:
   // Without `status`, the answer has the one that LookupStatus gives for the message.

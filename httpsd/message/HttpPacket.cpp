@@ -40,7 +40,7 @@ HttpPacket::HttpPacket(HttpStatus status, bool secure, bool allowInline) : statu
 }
 
 void HttpPacket::AddHeader(Group group, std::string_view name, std::string value) {
-  // A folder's name may hold a line end, and must not begin a field of its own.
+  // One cookie has the path of the home directory. A line end in it would begin another field.
   std::erase_if(value, [](char ch) { return ch == '\r' || ch == '\n'; });
   const auto next = std::ranges::upper_bound(fields_, std::pair(group, name), {}, &Field::GetKey);
   fields_.insert(next, {group, std::string(name), std::move(value)});

@@ -43,7 +43,7 @@ class IErrorResponseSink {
   ~IErrorResponseSink() = default;
 };
 
-// Where everything that works on a request reports: to the session's log, and to the client.
+// What happens to a request is reported here: to the session's log, and to the client.
 class IReportingSink : public IErrorResponseSink {
  public:
   virtual uint32_t GetSessionId() const = 0;
