@@ -43,7 +43,7 @@ class Trigger final : public VUnknown<IChildNotify> {
   size_t next_ = 0, ended_ = 0;
 };
 
-// How many triggers of this process still have actions to end. The process doesn't exit before.
+// How many triggers of this process still have actions to end. The process exits only at 0.
 size_t GetActiveTriggerCount();
 // Called in a new session process, as fork has copied the master's count.
 void ForgetActiveTriggers();

@@ -7,8 +7,8 @@
 
 class Trigger;
 
-// Keeps the number of a session's trigger actions that run at a time within "Concurrent Trigger
-// Action Limit". Triggers that must wait go on in the order in which they came.
+// Lets no more of a session's trigger actions run at a time than "Concurrent Trigger Action Limit"
+// allows. Triggers that must wait go on in the order in which they came.
 class TriggerQueue final : public VUnknown<IUnknown> {
  public:
   TriggerQueue();

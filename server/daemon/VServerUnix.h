@@ -12,8 +12,8 @@
 
 // The processes of a daemon. The master accepts connections and forks a session's process for each.
 // All processes run the same loop, which serves sockets, timers and children that have ended. It
-// ends at SIGTERM, and in a session's process also once the client has left. At SIGHUP the master
-// reloads the configuration.
+// ends after SIGTERM, and in a session's process also after the client has left, once the commands
+// of triggers have ended. At SIGHUP the master reloads the configuration.
 class VServerUnix : public VServer {
  public:
   ~VServerUnix() override;

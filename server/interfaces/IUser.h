@@ -25,7 +25,7 @@ enum class AccountOutcome {  // of IUser::LogIn
   UnknownError,  // the account or its groups can't be found
   RootDenied,
   PamFailure,
-  LoginsDisabled,  // for now: by /etc/nologin, or by a fault of the server
+  LoginsDisabled,  // temporarily: by /etc/nologin, or by a fault of the server
   AccessDenied,
 };
 

@@ -13,7 +13,7 @@ enum class LoginOutcome {
   NameDenied,  // by "Deny Users File", or the client is banned
   WrongPassword,
   NotConfigured,   // the user's sub-configuration is unusable: the session must end
-  Unavailable,     // for now: /etc/nologin exists, or PAM fails to start or to open a session
+  Unavailable,     // temporarily: /etc/nologin exists, or PAM fails to start or to open a session
   AccountRefused,  // by PAM, or by "Deny Root" if the log-in had no password
   // By "Deny Root", the user's own connection filters, or the log-in right of "Access Control". The
   // client gets the answer to a wrong password, as any other could tell that the password is right.

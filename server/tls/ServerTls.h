@@ -9,8 +9,8 @@
 void CarryTlsMessages();  // registers the texts of this room and of the TLS library
 
 // Loads the certificate of a listen address, and logs the outcome. If the address names none,
-// `certificate` is null. Returns false if loading fails. The daemon must then ignore the address;
-// `ignoredMessage` is the message with which this function has logged that.
+// `certificate` is null. Returns false if loading fails, and logs `ignoredMessage`: the daemon must
+// then ignore the address.
 bool LoadListenCertificate(const ListenAddress& address, uint32_t ignoredMessage,
                            CertificatePointer& certificate);
 

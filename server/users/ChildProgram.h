@@ -33,7 +33,7 @@ struct ChildProgram {
   // fatal. Returns the child's process number, or -1 if the fork has failed.
   //
   // If the child doesn't reach exec within some seconds, it is killed: the disk of the home may not
-  // answer, and the user can stop the child.
+  // answer, and the user can suspend the child (SIGSTOP).
   pid_t Start(std::vector<ChildReport>& reports) const;
 
  private:

@@ -19,7 +19,8 @@ LoginWatch::LoginWatch() {
   if (++watches > 1) return;
   signal(SIGALRM, OnDeadline);
   const auto limit = static_cast<unsigned>(GetServerConfig()->AuthenticationTimeout.GetValue());
-  constexpr unsigned kGraceSeconds = 10;  // for the usual end, which tells the client
+  // The session's own time-out comes first, as it tells the client.
+  constexpr unsigned kGraceSeconds = 10;
   alarm(limit == 0 ? 0 : limit + kGraceSeconds);
 }
 

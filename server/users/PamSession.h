@@ -81,7 +81,7 @@ class PamSession {
 // Whether PAM's rules or modules have failed, which says nothing about the user.
 bool IsPamFault(int result);
 
-// Loads the modules that PAM's rules for the service name, and those that look accounts up, and
-// keeps them. Processes that are forked later find them there: loading them took a fifth of every
+// Loads the modules of PAM's rules for the service, and those that look accounts up, and keeps
+// them. Processes that are forked later find them there: loading them took a fifth of every
 // log-in. The rules are still read anew each time.
 void LoadAccountModules(const VString& service);

@@ -108,8 +108,7 @@ bool PublicKeyFolder::IsOfOtherUser(uid_t owner) const {
   return !checks_.isCommon && owner != 0 && owner != user_->GetUid();
 }
 
-// If other users can write to a folder, they can replace a link in it, or move one there, that
-// leads to their own keys.
+// Other users who can write to a folder can put a link there that leads to their own keys.
 bool PublicKeyFolder::MayBeOtherUsersLink(const VUnicodeString& path) const {
   std::string native;
   struct stat status;
@@ -191,7 +190,8 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
     const uint32_t reason =
         fault == Fault::Writable ? msg::PublicKeyFileWritable : msg::PublicKeyFileOfOtherUser;
     Log(MakeSessionMessage(*user_, reason, folder_, name));
-    // A file with the offered key's own name doesn't count, as saving the key replaces it.
+    // If a file was refused, FindAuthorizedKey lets the client save no new key. The file of
+    // BeginWith is an exception: it has the new key's name, and saving replaces it.
     hasRefused_ |= name != first_;
     return false;
   } else if (SSH2::ReadKeyFile(file, contents, error_)) {

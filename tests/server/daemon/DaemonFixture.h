@@ -106,7 +106,7 @@ class DaemonTest : public testing::Test {
     if (pipe2(ends, O_CLOEXEC) != 0) abort();
     const pid_t pid = fork();
     if (pid == 0) {
-      sigset_t all;  // programs with threads may start others like this
+      sigset_t all;  // blocked, as by callers that have threads
       sigfillset(&all);
       sigprocmask(SIG_SETMASK, &all, nullptr);
       dup2(ends[1], STDERR_FILENO);
@@ -147,7 +147,7 @@ class DaemonTest : public testing::Test {
     return WaitForEnd(std::exchange(master_, 0));
   }
 
-  // Ended processes that the master hasn't waited for.
+  // The master's children, including ended ones that it hasn't waited for.
   size_t CountSessions() const {
     const std::string process = std::to_string(master_);
     const std::string children =

@@ -248,7 +248,7 @@ class SyslogServer {
   ~SyslogServer() { close(descriptor_); }
 
   std::string GetOption() const { return "SyslogServer 127.0.0.1:" + std::to_string(port_) + "\n"; }
-  // Whether a line arrives, of those that are written until then.
+  // Logs the text until a line arrives, and returns whether that line has it.
   bool Hears(const std::string& text) const {
     for (int i = 0; i < 1000; ++i) {
       Report(topic::kError, msg::ConfigurationChanged, text);

@@ -122,7 +122,7 @@ TEST_F(Programs, OfAConfinedUserAreNotWhatOthersWouldHaveThemBe) {
   }
 }
 
-// The user can stop a child before exec, and the disk of the home may never answer.
+// The user can suspend a child before exec, and the disk of the home may never answer.
 TEST_F(Programs, ThatDoNotBeginAreGivenUp) {
   const int null = open("/dev/null", O_RDWR | O_CLOEXEC);
   char* const nothing[] = {nullptr};

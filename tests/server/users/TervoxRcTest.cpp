@@ -20,7 +20,7 @@ struct TervoxRcFile : UserTest {
     return *user->GetUmask();
   }
 
-  // Written as a login shell, which prints something.
+  // Makes the script the account's login shell.
   void SetShell(const std::string& script) {
     WriteSharedFile("shell", "#!/bin/sh\n" + script + "\n");
   }

@@ -13,7 +13,8 @@ extern "C" passwd* getpwnam(const char* name) {
   return real(name);
 }
 
-// One second after the start the master says so, and nobody else.
+// Logs the process number a second after the start. Only the master's may appear, as the timers of
+// sessions are their own.
 class Clock final : public VUnknown<ITimer> {
   void OnTimer(IUnknown*, void*) override {
     VLogEvent event(topic::kInformation);
