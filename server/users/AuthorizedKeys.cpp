@@ -55,9 +55,9 @@ class KeySearch {
     Tell(msg::PublicKeySearched, path, usage_);
     PublicKeyFolder folder(path, session_, checks);
     folder.BeginWith(GetKeyFileName(*key_));
-    hasFoundFiles_ = false;
+    mayHoldKeys_ = false;
     for (std::unique_ptr<SSH2::PublicKey> found; folder.Next(found);) {
-      hasFoundFiles_ = true;
+      mayHoldKeys_ = true;
       const VUnicodeString& name = folder.GetCurrentName();
       if (!found) {
         Tell(msg::PublicKeyNotLoaded, name, displayName_,
@@ -66,12 +66,12 @@ class KeySearch {
         return Decide(std::move(found), name);
       }
     }
-    hasFoundFiles_ |= folder.HasRefused();
+    mayHoldKeys_ |= folder.HasRefused();
     return {};
   }
   // Whether the last folder may hold keys: one was found, or the folder or a file in it couldn't be
   // read or was refused.
-  bool HasFoundFiles() const { return hasFoundFiles_; }
+  bool MayHoldKeys() const { return mayHoldKeys_; }
 
   template <class... Inserts>
   void Tell(uint32_t id, const Inserts&... inserts) {
@@ -98,7 +98,7 @@ class KeySearch {
   std::unique_ptr<SSH2::PublicKey>& key_;
   const char* const usage_;
   IReportMessageParams& result_;
-  bool hasFoundFiles_ = false;
+  bool mayHoldKeys_ = false;
 };
 
 }  // namespace
@@ -119,7 +119,7 @@ bool FindAuthorizedKey(IClientSession& session, std::unique_ptr<SSH2::PublicKey>
     result.CopyFrom(&message);
     return false;
   }
-  const bool hasKeys = search.HasFoundFiles();
+  const bool mayHaveKeys = search.MayHoldKeys();
 
   const VUnicodeString common = config->CommonPublicKeyFolder;
   if (!common.IsEmpty() && VFileStatus(common.c_str()).IsDirectory()) {
@@ -127,7 +127,7 @@ bool FindAuthorizedKey(IClientSession& session, std::unique_ptr<SSH2::PublicKey>
     checks.isCommon = true;
     if (const auto decision = search.Search(common, checks)) return *decision;
   }
-  if (hasKeys || !config->AllowAutomaticPublicKeySaving || SharesKeyFolder(*user)) {
+  if (mayHaveKeys || !config->AllowAutomaticPublicKeySaving || SharesKeyFolder(*user)) {
     search.Tell(msg::NoPublicKeyMatches);
     return false;
   }

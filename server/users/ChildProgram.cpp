@@ -58,23 +58,23 @@ static bool TakeStreams(const ProcessPipes& streams) {
 static constexpr int kNotTheUser = 255;
 
 // Reports a failure to the daemon. Ends the process if the message is fatal.
-static void Tell(int reports, uint32_t message) {
+static void Tell(int reportPipe, uint32_t message) {
   const ChildReport report = {message, errno};
-  const bool isTold = write(reports, &report, sizeof report) == sizeof report;
+  const bool isTold = write(reportPipe, &report, sizeof report) == sizeof report;
   if (report.IsFatal() || !isTold) {
     _exit(message == msg::BecomeUserFailed ? kNotTheUser : report.error);
   }
 }
 
-void ChildProgram::Run(int reports) const {
+void ChildProgram::Run(int reportPipe) const {
   RestoreSignals();
-  if (setsid() == -1) Tell(reports, msg::NoNewLogonSession);
-  if (!TakeStreams(streams)) Tell(reports, msg::ProgramNotStarted);
-  if (streams.killsDescendants && !ForkFromKeeper()) Tell(reports, msg::ProgramNotStarted);
-  if (const uint32_t failure = takeOnIdentity()) Tell(reports, failure);
+  if (setsid() == -1) Tell(reportPipe, msg::NoNewLogonSession);
+  if (!TakeStreams(streams)) Tell(reportPipe, msg::ProgramNotStarted);
+  if (streams.killsDescendants && !ForkFromKeeper()) Tell(reportPipe, msg::ProgramNotStarted);
+  if (const uint32_t failure = takeOnIdentity()) Tell(reportPipe, failure);
   if (chdir(home) != 0) {
-    Tell(reports, msg::HomeNotEntered);
-    if (chdir("/") != 0) Tell(reports, msg::ProgramNotStarted);
+    Tell(reportPipe, msg::HomeNotEntered);
+    if (chdir("/") != 0) Tell(reportPipe, msg::ProgramNotStarted);
   }
   environ = const_cast<char**>(environment);
   if (strchr(path, '/')) {
@@ -82,7 +82,7 @@ void ChildProgram::Run(int reports) const {
   } else {
     execvp(path, arguments);
   }
-  Tell(reports, msg::ProgramNotStarted);
+  Tell(reportPipe, msg::ProgramNotStarted);
   _exit(errno);
 }
 

@@ -37,7 +37,7 @@ struct ChildProgram {
   pid_t Start(std::vector<ChildReport>& reports) const;
 
  private:
-  [[noreturn]] void Run(int reports) const;
+  [[noreturn]] void Run(int reportPipe) const;
 };
 
 bool CreatePipe(int& readEnd, int& writeEnd);  // both ends are close-on-exec

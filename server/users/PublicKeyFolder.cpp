@@ -175,14 +175,14 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
   VFile file;
   struct stat status;
   VString contents;
-  VUnicodeString present = place_.GetPath(name);
+  VUnicodeString pathToOpen = place_.GetPath(name);
   const bool followsLinks = !place_.IsGuarded() && checks_.checksFolders;
-  if (followsLinks && !FollowLinks(present)) {
+  if (followsLinks && !FollowLinks(pathToOpen)) {
     hasRefused_ = true;
     return false;
   }
   const bool mayBeLink = !place_.IsGuarded() && !followsLinks;
-  if (!OpenUserFile(present, file, status, mayBeLink ? 0 : O_NOFOLLOW)) {
+  if (!OpenUserFile(pathToOpen, file, status, mayBeLink ? 0 : O_NOFOLLOW)) {
     error_.Reset(static_cast<uint32_t>(VGetLastError()));
   } else if (!S_ISREG(status.st_mode)) {
     return false;

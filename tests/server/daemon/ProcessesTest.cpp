@@ -37,7 +37,7 @@ TEST_F(DaemonTest, ReloadFollowsItsFiles) {
   EXPECT_TRUE(WaitForLog("configuration has been changed"));
 }
 
-TEST_F(DaemonTest, ServicesFindItWithoutAPidFileOfItsOwn) {
+TEST_F(DaemonTest, NeedsNoPidFilenameIfSystemdNamesOne) {
   setenv("PIDFILE", (folder_ / "pid").c_str(), 1);
   Configure("PidFilename \"\"\n");
   Start();
@@ -46,7 +46,7 @@ TEST_F(DaemonTest, ServicesFindItWithoutAPidFileOfItsOwn) {
 }
 
 // A second instance may have the same PidFilename.
-TEST_F(DaemonTest, TheServicesPidFileTakesThePlaceOfItsOwn) {
+TEST_F(DaemonTest, SystemdsPidFileReplacesTheConfiguredOne) {
   setenv("PIDFILE", (folder_ / "pid").c_str(), 1);  // as systemd does
   Configure("PidFilename " + folder_ / "own" + "\n");
   Start();

@@ -177,7 +177,7 @@ TEST_F(ServerTest, AddressesOfOnePortTakeEachOthersPlace) {
   GetSelector()->RunOnce(nullptr, 0);
 }
 
-TEST_F(ServerTest, WarningsAreForWhoWritesTheConfiguration) {
+TEST_F(ServerTest, WarningsComeAtALoadAndNotAtALogin) {
   const std::string sub = folder_ / "sub";
   WriteTestFile(sub, "DenyRoot yes\nAccessControl { login{AllowUsers{tvx-late}} sftp{} }");
   const std::string text =

@@ -47,7 +47,7 @@ TEST_F(SessionTest, FiltersDecideWithNamesThatLeadBackToTheClient) {
   EXPECT_EQ(WithoutNumber(*session, session->Admit("192.0.2.10")), "N: Connection closed");
 }
 
-TEST_F(SessionTest, ARefusalFromBeforeGoesFirst) {
+TEST_F(SessionTest, TheMastersRefusalComesBeforeTheFilters) {
   Configure("ConnectionFilterTableV2 {{ip 192.0.2.7, access deny}}");
   const auto session = NewSession();
   session->SetRefusal(VReportMessageParams(msg::SessionClosed).With("Full"));

@@ -35,7 +35,7 @@ class SubconfigurationTest : public SessionTest {
   }
 };
 
-TEST_F(SubconfigurationTest, TheUsersGoesOverThatOfTheNetworkAndCanBeDropped) {
+TEST_F(SubconfigurationTest, TheUsersFileOverridesTheNetworksAndCanBeDropped) {
   Write("network",
         "IdentVersion network\nIdentComment network\nLogTopicDebug yes\nLogTopicDebugLevel 3\n"
         "ConnectionFilterTableV2 {{ip 192.0.2.7, access allow}}");

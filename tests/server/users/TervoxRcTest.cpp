@@ -80,7 +80,7 @@ TEST_F(TervoxRcFile, CannotHoldUpOrAbuseTheSession) {
   }
 }
 
-TEST_F(TervoxRcFile, TheShellTellsTheMaskOtherwise) {
+TEST_F(TervoxRcFile, WithoutAMaskTheShellIsAsked) {
   const UserPointer user = LogInAs(account.GetName());
   EXPECT_EQ(ProbeUmask(*user, *session), 027u);  // discovery is off
 
