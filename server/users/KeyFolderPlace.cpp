@@ -13,9 +13,9 @@
 #include "config/ServerConfig.h"
 #include "server/users/UserPaths.h"
 
-// The length of the path up to the first folder that has the user's name, which is included. The
+// The length of the path up to and including the first folder that has the user's name. The
 // administrator has made these folders, and they may be links. The user may have made those below.
-static size_t GetLengthMadeByAdministrator(const VUnicodeString& folder, IUser& user) {
+static size_t GetTrustedLength(const VUnicodeString& folder, IUser& user) {
   const auto config = GetServerConfig();
   VUnicodeString home = config->UserDatabaseHomeDirectory;
   if (home.IsEmpty()) home = user.GetHomeDirectory(/*create=*/false);
@@ -34,7 +34,7 @@ bool KeyFolderPlace::Open(const VUnicodeString& folder, IUser& user, bool makes)
   path_ = folder;
   if (!user.IsInternalUser()) return !makes || CreateDirectoryTree(folder.c_str(), &forOwner);
 
-  const size_t trusted = GetLengthMadeByAdministrator(folder, user);
+  const size_t trusted = GetTrustedLength(folder, user);
   std::string start, rest;
   if (!VFileNameToNative(folder.Left(trusted), start) ||
       !VFileNameToNative(folder.c_str() + trusted, rest) ||
