@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <csignal>
-#include <string_view>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/loop/Deadline.h"
@@ -37,7 +36,6 @@ class GreetingSession final : public CommonClientSession {
     explicit Conversation(GreetingSession& session) : session(session) {}
     void OnRead(void*, SocketStatus status, IBuffer* data) override {
       if (status != 0 || data->GetDataLength() == 0) return session.EndSession();
-      const std::string_view text(static_cast<const char*>(data->GetData()), data->GetDataLength());
       if (session.AdmitUser()) session.Say("logged in\n");
       session.GetSocket()->Read(nullptr, MakeObject<VBasicBuffer>(100).Get());
     }

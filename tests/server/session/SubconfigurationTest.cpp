@@ -10,14 +10,6 @@ class SubconfigurationTest : public SessionTest {
   std::string NetworkMap() const {
     return "SubconfigurationNetworkMap {{Netmask 192.0.2.0/24, " + folder_ / "network" + "}}\n";
   }
-  // Names all files that a test may give to a user with SessionUser::subconfig.
-  std::string UserMap() const {
-    std::string map = "SubconfigurationUserMap {";
-    for (const char* name : {"network", "user", "same"}) {
-      map += "{ users{nobody} path\"" + folder_ / name + "\" }";
-    }
-    return map + "}\n";
-  }
   void Write(const char* name, const std::string& text) { WriteTestFile(folder_ / name, text); }
 
   // The words that the log files of a folder hold, in their order.
@@ -43,8 +35,7 @@ TEST_F(SubconfigurationTest, TheUsersFileOverridesTheNetworksAndCanBeDropped) {
         "IdentComment user\nLogTopicDebug no\n"
         "ConnectionFilterTableV2 {{ip 192.0.2.8, access allow}}\n"
         "PortForwardFilterTableV2 {{host a, access allow}{host b, access allow}}");
-  Configure(NetworkMap() + UserMap() +
-            "IdentProduct server\nIdentVersion server\nIdentComment server");
+  Configure(NetworkMap() + "IdentProduct server\nIdentVersion server\nIdentComment server");
   const auto session = NewSession();
   const auto getState = [&] {
     const auto config = session->GetConfig();
@@ -79,7 +70,7 @@ TEST_F(SubconfigurationTest, TheUsersFileOverridesTheNetworksAndCanBeDropped) {
 
 TEST_F(SubconfigurationTest, FiltersOfAUserBelieveOnlyNamesThatLeadBack) {
   Write("user", "ConnectionFilterTableV2 {{host pc.example.test, access allow}}");
-  Configure(UserMap());
+  Configure("");
   server_.resolver.names = {{"192.0.2.7", "pc.example.test"}, {"192.0.2.8", "pc.example.test"}};
   server_.resolver.addresses = {{"pc.example.test", "192.0.2.7"}};
   for (const std::string client : {"192.0.2.7", "192.0.2.8"}) {
@@ -107,7 +98,7 @@ TEST_F(SubconfigurationTest, AWarningHarmsNothingAndAnErrorEndsTheSession) {
     Configure(NetworkMap());
     EXPECT_EQ(NewSession()->Admit(), c.outcome) << c.text;
 
-    Configure(UserMap());
+    Configure("");
     const auto session = NewSession();
     EXPECT_EQ(session->Admit(), "started");
     session->User().subconfig = InFolder("network");
@@ -124,7 +115,7 @@ TEST_F(SubconfigurationTest, LogFilesHoldTheirSessionOnly) {
   Write("network", folder + "network\nLogTopicDebug yes");
   Write("user", folder + "user\nUseW3CLogging no");
   Write("same", folder + "network\nLogTopicDebug no");
-  Configure("LogFilesMaintained 1\n" + NetworkMap() + UserMap());
+  Configure("LogFilesMaintained 1\n" + NetworkMap());
   std::filesystem::create_directories(folder_ / "logs/network");
   const std::string old = folder_ / "logs/network/20200101.log";
   WriteTestFile(old, "old ");
