@@ -14,8 +14,8 @@ VString PathToClient(const VString& path) {
 VString PathFromUserLocale(const VString& path) {
   if (!HasUserLocale()) return path;
   std::string native;
-  // A character that the user's locale lacks would be replaced, and the name would be another
-  // file's. With a NUL every operation refuses the path.
+  // The user's locale can't encode this name, so no file can have it. With a NUL, every operation
+  // refuses the path.
   if (const UserLocaleScope scope; !ToSystemPath(path, native)) return path + VString("\0", 1);
   return FromSystemPath(native);
 }

@@ -24,7 +24,7 @@ StatusCompletion CompletionWaiter::GetCompletion() {
 }
 
 Status CompletionWaiter::Wait() {
-  assert(state_);  // the second wait would have no end
+  assert(state_);
   TurnRemoteLoop(longestWait_, [this] { return state_->isDone; });
   const Status status = state_->isDone ? state_->status : Status(ETIMEDOUT);
   state_.reset();  // a late answer is ignored

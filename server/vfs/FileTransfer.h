@@ -27,7 +27,7 @@ struct FileTransfer {
   uint32_t GetUploadError(uint32_t reason) const {
     return lostData ? lostData : !reachedEnd && lastError ? lastError : reason;
   }
-  // The failure that the log shows. For an upload, a mode that couldn't be set doesn't count.
+  // The failure that the log shows. For an upload, an error that has lost no data doesn't count.
   uint32_t GetLoss(uint32_t reason) const {
     return isUpload ? (lostData ? lostData : reason) : GetDownloadError(reason);
   }

@@ -168,7 +168,7 @@ VString HeldName::GetPath() const {
 VString FindPresentPath(const VFile& file) {
   const std::string path = FindOpenPath(file.GetDescriptor());
   if (!path.starts_with('/')) return {};
-  // The system adds this to the path of a deleted file. But a client may have given such a name.
+  // The system adds « (deleted)» to a deleted file's path. But a client may have sent such a name.
   struct stat opened, found;
   const bool isDeleted =
       path.ends_with(" (deleted)") &&

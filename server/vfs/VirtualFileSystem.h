@@ -89,7 +89,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status CopyTree(const VString& from, const VString& to, const CopyOptions& options);
 
   // ---- Clients' paths. ----
-  // The default directory as a client path. Fails with ENAMETOOLONG if there is none.
+  // The default directory as a client path. Fails with ENAMETOOLONG if there is none,
+  // as ClientSyntax does.
   Status GetDefaultDirectory(VString& path) const;
   // Takes an absolute path, virtual or real, of a directory that the user can enter.
   Status SetDefaultDirectory(const VString& path, bool isVirtual);
