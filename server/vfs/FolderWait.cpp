@@ -24,7 +24,7 @@ class FolderWait final : public VUnknown<IUnknown> {
   void Look() {
     pause_ *= 2;
     const bool goesOn =
-        pause_ <= kLongestPause && !session_->IsEnding() && files_->IsFolderMissing(path_);
+        pause_ <= kLongestPause && !session_->IsEnding() && files_->IsParentMissing(path_);
     if (goesOn) return Wait();
     then_();
   }
@@ -40,6 +40,6 @@ class FolderWait final : public VUnknown<IUnknown> {
 }  // namespace
 
 void AwaitFolderOf(VirtualFileSystem& files, const VString& path, std::function<void()> then) {
-  if (!files.IsFolderMissing(path)) return then();
+  if (!files.IsParentMissing(path)) return then();
   MakeObject<FolderWait>(files, path, std::move(then))->Wait();
 }

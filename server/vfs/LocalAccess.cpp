@@ -148,7 +148,7 @@ HeldFile::~HeldFile() {
   VSetLastError(error);
 }
 
-std::string HeldFile::GetPath() const {
+std::string HeldFile::GetProcPath() const {
   return "/proc/self/fd/" + std::to_string(descriptor_);
 }
 

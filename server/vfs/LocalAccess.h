@@ -38,7 +38,7 @@ class HeldFile {
   explicit operator bool() const { return descriptor_ != -1; }
   int GetDescriptor() const { return descriptor_; }
   const struct stat& GetStatus() const { return status_; }  // as it was when it was opened
-  std::string GetPath() const;  // for system calls that take no O_PATH descriptor
+  std::string GetProcPath() const;  // for system calls that take no O_PATH descriptor
 
  private:
   int descriptor_ = -1;

@@ -40,7 +40,7 @@ static int RenameByLink(const HeldName& from, const HeldName& to) {
 }
 
 // Whether the two names differ only in case, on a file system that takes them for the same.
-static bool AreSpellings(const HeldName& from, const struct stat& file, const HeldName& to) {
+static bool DifferOnlyInCase(const HeldName& from, const struct stat& file, const HeldName& to) {
   const std::string one = from.GetBareName(), other = to.GetBareName();
   struct stat found;
   return one != other && strcasecmp(one.c_str(), other.c_str()) == 0 && StatName(to, found) == 0 &&
@@ -54,7 +54,7 @@ int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLin
   const int error = errno;
   struct stat status;
   if (StatName(from, status) != 0) return -1;
-  if (AreSpellings(from, status, to)) return Rename(from, to);
+  if (DifferOnlyInCase(from, status, to)) return Rename(from, to);
   errno = error;
   if (errno != EINVAL && errno != ENOSYS) return -1;
   if (mayLink && S_ISREG(status.st_mode)) {

@@ -39,7 +39,7 @@ VirtualFileSystem::TreeCopy::~TreeCopy() {
 
 // Restricts the mode for a copied folder. If the source keeps the group or others out, so does the
 // copy, as the files in it rely on that. Who may write there depends on the new place.
-static mode_t CloseAs(mode_t source, mode_t mode) {
+static mode_t RestrictMode(mode_t mode, mode_t source) {
   for (const mode_t others : {S_IRWXG, S_IRWXO}) {
     if ((source & others) == 0) mode &= ~others;
   }
@@ -53,7 +53,8 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, 
   Status status = mayCreate ? CheckCharacters(files_.session_, place.path, msg::CreateDirectory)
                             : Status(EACCES);
   if (status)
-    status = Status::FromSystemResult(mkdirat(folder, name, CloseAs(source, folderMode_)) == 0);
+    status =
+        Status::FromSystemResult(mkdirat(folder, name, RestrictMode(folderMode_, source)) == 0);
   FireTrigger(TriggerEvent::FolderCreate, status, place);
   if (!status) return status;
 
@@ -84,7 +85,7 @@ Status VirtualFileSystem::TreeCopy::ReportFailure(const Status& status) {
   const uint32_t id = status.GetId();
   const bool isOver = id == ECANCELED || id == msg::MovedWhileCopied;
   if (status || isOver) return status;
-  if (firstFailure_) firstFailure_ = status;
+  if (firstFailure_.Succeeded()) firstFailure_ = status;
   RunAsSelf([&] { options_.failed(FromSystemPath(GetPosition()), status); });
   return {};
 }
@@ -112,7 +113,7 @@ Status VirtualFileSystem::TreeCopy::CopySubdirectory(int folder, const char* nam
 
 // On some file systems all files belong to one user, and times can't be set. There the copy keeps
 // the time at which it was made.
-static bool IsSetIfOurs(int result) {
+static bool IsSetOrNotOurs(int result) {
   return result == 0 || VGetLastError() == EPERM;
 }
 
@@ -126,7 +127,7 @@ Status VirtualFileSystem::TreeCopy::CopyFile(int folder, const char* name, int t
   const timespec times[] = {opened.st_atim, opened.st_mtim};
   const bool keepsOwnTimes = files_.session_.GetConfig()->UseServerTimestampforSFTPUploads;
   const auto setTimes = [&](int file) {
-    return keepsOwnTimes || IsSetIfOurs(futimens(file, times));
+    return keepsOwnTimes || IsSetOrNotOurs(futimens(file, times));
   };
   return CopyOpenFile(source, opened, {target, name, opened.st_mode & ACCESSPERMS, setTimes},
                       files_.session_);

@@ -141,9 +141,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Turns a real path into the client's, by way of the preferred root if that holds the path, else
   // of the first one that does.
   Status RealToClientPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
-  // Whether the parent folder of the path is missing. In a remote root, and outside all roots, it
-  // never counts as missing.
-  bool IsFolderMissing(const VString& path) const;
+  // In a remote root, and outside all roots, the parent folder never counts as missing.
+  bool IsParentMissing(const VString& path) const;
 
   // Removes the times when "Use Server Timestamp for SFTP Uploads" is set.
   void DropClientTimestamps(SSH2::SftpAttrib& attributes) const;
@@ -228,9 +227,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool IsCommonRoot(const RealPath& at) const;
 
   // ---- ".." in a path, and the way back to clients' paths. ----
-  Status FindParents(VString& clientPath, const VString& base) const;
+  Status ResolveDotDot(VString& clientPath, const VString& base) const;
   Status GoUp(VString& virtualPath) const;
-  Status FindFolder(RealPath& at, VString& virtualPath) const;
+  Status FindPathWithoutLinks(RealPath& at, VString& virtualPath) const;
   Status FollowAllLinks(RealPath& at) const;
   Status RealToVirtualPath(VString& path, std::optional<size_t> preferredRoot = {}) const;
   VString ToClientPath(VString virtualPath) const;

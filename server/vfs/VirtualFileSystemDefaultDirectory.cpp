@@ -42,7 +42,7 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
   // The path is kept without links. So a local folder stays the default directory, as after a
   // chdir(2), even if another user changes the links that have led to it.
   VString entered = directory;
-  defaultDirectory_ = FindFolder(at, entered) ? entered : directory;
+  defaultDirectory_ = FindPathWithoutLinks(at, entered) ? entered : directory;
   return {};
 }
 

@@ -29,7 +29,7 @@ void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib at
          });
 }
 
-bool VirtualFileSystem::IsFolderMissing(const VString& path) const {
+bool VirtualFileSystem::IsParentMissing(const VString& path) const {
   VString folder;
   RealPath at;
   if (!GetParent(path, folder) || !MapToRoot(folder, at) || !IsLocal(at)) return false;

@@ -53,7 +53,7 @@ Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& ba
   // checked.
   if (std::string_view(clientPath).find('\0') != std::string_view::npos) return Status(EINVAL);
   VString path = clientPath;
-  Status status = FindParents(path, base);
+  Status status = ResolveDotDot(path, base);
   if (status) status = syntax_.MakeAbsolute(path, base);
   if (status) clientPath = path;
   return status;
@@ -213,7 +213,7 @@ Status VirtualFileSystem::ExplainUnplaced(const Status& failure, const VString& 
 // Removes ".." behind a name. «link/..» is the folder above the one to which the link leads, as for
 // the system. But ".." at the beginning of a relative path, and in a remote root, shortens the path
 // as text.
-Status VirtualFileSystem::FindParents(VString& path, const VString& base) const {
+Status VirtualFileSystem::ResolveDotDot(VString& path, const VString& base) const {
   if (syntax_.hasMultipleRoots || syntax_.hasNetworkPaths) return {};
   std::string_view folder, rest;
   while (SplitAtParent(path, folder, rest)) {
@@ -235,14 +235,14 @@ Status VirtualFileSystem::GoUp(VString& path) const {
     path = VGetDirectoryPart(path);
     return {};
   }
-  if (status) status = FindFolder(at, path);
+  if (status) status = FindPathWithoutLinks(at, path);
   if (status) path = VGetDirectoryPart(path);
   return status;
 }
 
 // Replaces the virtual path of a local folder with the one without links. A folder outside the
 // roots looks missing.
-Status VirtualFileSystem::FindFolder(RealPath& at, VString& path) const {
+Status VirtualFileSystem::FindPathWithoutLinks(RealPath& at, VString& path) const {
   if (!IsLocal(at)) return {};
   Status status;
   const Status reached = RunAsAccountOf(at, [&] { status = FollowAllLinks(at); });

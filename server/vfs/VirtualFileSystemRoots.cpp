@@ -96,9 +96,10 @@ bool VirtualFileSystem::RootSetup::AddGrantedRoots() {
   const auto granted = FindGrantedRoots(*config, *user);
 
   const bool hasRoots = !config->SFTPVirtualDirectories->empty();
-  const bool hasWholeTree = !hasRoots || std::ranges::any_of(granted, &VirtualRoot::IsUnrestricted);
+  const bool grantsWholeTree =
+      !hasRoots || std::ranges::any_of(granted, &VirtualRoot::IsUnrestricted);
   const bool isUnrestricted =
-      hasWholeTree && !(hasRoots ? user->IsConfined(*config) : files_.IsRestrictedToHome());
+      grantsWholeTree && !(hasRoots ? user->IsConfined(*config) : files_.IsRestrictedToHome());
   files_.isUnrestricted_ = false;
   files_.top_.Empty();
 
@@ -115,7 +116,7 @@ bool VirtualFileSystem::RootSetup::AddGrantedRoots() {
     return true;
   }
   const VString home = FindConfiguredHome();
-  if (hasWholeTree && roots_.empty()) {
+  if (grantsWholeTree && roots_.empty()) {
     AddHomeAsRoot();
     if (!roots_.empty() && user->IsConfined(*config)) files_.top_ = roots_.back().directory;
   }

@@ -86,7 +86,7 @@ void VirtualFileSystemUnix::SetStat(const VString& path, const SSH2::SftpAttrib&
   const HeldFile file(path, GetLinkRule(files_));
   SSH2::SftpAttrib allowed = attributes;
   if (file) files_.DropFolderAccess(file.GetDescriptor(), allowed);
-  done(Status::FromSystemResult(file && allowed.ApplyToFile(file.GetPath().c_str())));
+  done(Status::FromSystemResult(file && allowed.ApplyToFile(file.GetProcPath().c_str())));
 }
 
 void VirtualFileSystemUnix::ReadLink(const VString& path, PathCompletion done) {
