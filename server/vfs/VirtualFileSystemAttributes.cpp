@@ -55,12 +55,12 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found);
            if (attributes.SetsAccess() && IsCommonRoot(at)) return done(Status(EACCES));
+           RealPath file = at;
            if (attributes.Has(SSH2::sftp_attr::kSize)) {
-             RealPath file = at;
              if (const Status allowed = CheckOpenedName(file, msg::CreateFile); !allowed)
                return done(allowed);
            }
-           GetBackEnd(at).SetStat(at.GetTarget(), attributes, done);
+           GetBackEnd(at).SetStat(file.GetTarget(), attributes, done);
          });
 }
 
