@@ -96,7 +96,7 @@ void AgentClient::Close() {
 
 void AgentClient::DropSocket() {
   isConnected_ = false;
-  replacedReplies_ = 0;
+  staleReplies_ = 0;
   if (const SocketPointer socket = std::move(socket_)) {
     socket->SetSink(nullptr);
     socket->Close();
@@ -132,7 +132,7 @@ void AgentClient::RsaChallenge(const PublicKey& key, SSHPacket::Bytes sessionId,
 }
 
 void AgentClient::SetPendingRequest(Request request) {
-  if (pending_ != Request::None && isConnected_) ++replacedReplies_;
+  if (pending_ != Request::None && isConnected_) ++staleReplies_;
   CompletePendingRequest(msg::AgentOperationFailed);
   pending_ = request;
 }
@@ -210,8 +210,8 @@ void AgentClient::OnRead(void*, SocketStatus status, IBuffer* buffer) {
 }
 
 void AgentClient::DispatchReply(SSHPacket reply) {
-  if (replacedReplies_ > 0) {
-    --replacedReplies_;
+  if (staleReplies_ > 0) {
+    --staleReplies_;
     return;
   }
   if (reply.GetRemaining() == 0) {

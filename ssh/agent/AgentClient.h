@@ -66,7 +66,7 @@ class AgentClient final : public VUnknown<ISocketSink> {
   std::optional<FrameReader> frames_;
   bool isConnected_ = false;
   Request pending_ = Request::None;
-  unsigned replacedReplies_ = 0;  // still to come for requests that later ones have failed
+  unsigned staleReplies_ = 0;  // still to come, for requests that new ones have replaced
 };
 
 using AgentPointer = VUnknownPointer<AgentClient>;

@@ -29,9 +29,9 @@ class Authenticator : public IUnknown {
   const VUnknownPointer<ClientAuthenticationService> service_;
 };
 
-// An authenticator with the face that its prompt answers to, and further interfaces.
-template <class Face, class... Others>
-class AuthenticatorWith : public Authenticator, public Face, public Others... {
+// An authenticator with the interface by which its prompt steers it, and further ones.
+template <class ForPrompt, class... Others>
+class AuthenticatorWith : public Authenticator, public ForPrompt, public Others... {
  public:
   using Authenticator::Authenticator;
 
