@@ -10,8 +10,8 @@
 namespace SSH2 {
 
 // Talks to the user's key agent, whose socket SSH_AUTH_SOCK names. One request is open at a time: a
-// new one fails it. Each ends with a call of the sink, perhaps before it returns, and the sink may
-// close or release the client from there.
+// new one fails it. Each ends with a call of the sink, which may come before the function returns,
+// and may close or release the client.
 class AgentClient final : public VUnknown<ISocketSink> {
  public:
   // `sockets` decides which event loop serves it. `trace` may be null, and must last until Close.

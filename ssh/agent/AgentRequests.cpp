@@ -7,7 +7,7 @@
 
 namespace SSH2 {
 
-// As agents take a number of version 1: every byte counts eight bits.
+// A number in the form of version 1. Its length is in bits, and agents expect that of whole bytes.
 static void PutInteger(SSHPacket& out, SSHPacket::Bytes magnitude) {
   out.PutUInt16(static_cast<uint16_t>(8 * magnitude.size()));
   out.PutBytes(magnitude);

@@ -17,7 +17,7 @@ class ClientAuthenticationService final : public Service, public IAuthenticator 
   ClientAuthenticationService(IPacketPump& pump, IAuthenticatorUI* ui);
   ~ClientAuthenticationService() override;
 
-  // Both faces count the same references.
+  // Both bases count the same references.
   uint32_t QueryInterface(const InterfaceId& id, void** out) override {
     return Service::QueryInterface(id, out);
   }
@@ -54,7 +54,8 @@ class ClientAuthenticationService final : public Service, public IAuthenticator 
   void DropMethod();
   void Disconnect(DisconnectReason reason, uint32_t message);
 
-  const TransportPointer transport_;  // prompts may hold the service for longer than it does
+  // Owns the pump, which must last as long as a prompt holds the service.
+  const TransportPointer transport_;
   IPacketPump& pump_;
   VUnknownPointer<IAuthenticatorUI> ui_;  // until the log-in is over, either way
   VUnknownPointer<Authenticator> method_;

@@ -10,8 +10,8 @@ namespace SSH2 {
 
 // What a data message may hold besides its data, generously.
 static constexpr uint32_t kDataOverhead = 50;
-// Whatever the peer announces. A message is built as a whole, and one with little data takes much
-// more memory than that while it waits.
+// Limits for the packet size that a peer announces. A large message is built in memory as a whole,
+// and many small ones take far more memory than their data.
 static constexpr uint32_t kLargestPacket = 256 * 1024, kLeastData = 256;
 
 ChannelPointer CreateChannelProcessor(IPacketPump& pump) {

@@ -4,8 +4,8 @@
 
 namespace SSH2 {
 
-// What some clients' threads still send when another one has closed the channel. It changes
-// nothing.
+// True for the messages that some clients still send from one thread when another has closed the
+// channel. They can be ignored.
 bool MayComeAfterClose(uint8_t messageNumber);
 
 // One channel: its state, both windows and its messages. The connection holds it from the open
@@ -60,7 +60,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
     Created,              // nothing was exchanged
     OpenReceived,         // the peer waits for an answer
     CloseWhileAnswering,  // the same, and the channel is to close once it is confirmed
-    OpenSent,             // we wait for one
+    OpenSent,             // we wait for an answer
     CloseWhileOpening,    // the same, and the channel is to close once it is confirmed
     Open,
     PeerClosed,  // the peer's close was first

@@ -38,7 +38,8 @@ ConnectionService::~ConnectionService() = default;
 
 bool ConnectionService::OnPacket(SSHPacket& packet) {
   const uint8_t number = packet.GetMessageNumber();
-  if (number >= kFirstServiceMessage && number < SSH_MSG_GLOBAL_REQUEST) return true;  // too late
+  const bool isOfLogin = number >= kFirstServiceMessage && number < SSH_MSG_GLOBAL_REQUEST;
+  if (isOfLogin) return true;  // too late
   if (number > SSH_MSG_CHANNEL_OPEN && number <= SSH_MSG_CHANNEL_FAILURE) {
     OnChannelMessage(packet);
     return true;
@@ -197,6 +198,7 @@ void ConnectionService::ShutDownIfDone() {
   if (isStopping_ && !isClosed_ && IsDone()) pump_.CloseQuietly();
 }
 
+// Asked when the transport's owner wants to close, so all channels are closed here.
 bool ConnectionService::IsIdle() {
   isStopping_ = true;
   for (const auto& channel : GetProcessors()) {

@@ -8,9 +8,9 @@
 
 namespace SSH2 {
 
-// What a channel's user has taken of the peer's data and not yet given back to the window. It goes
-// back in one message for more than half of a window: the peer seldom reads one, and goes on
-// sending meanwhile. On a slow line it does so each second, as a sign of life.
+// Counts the bytes that a channel's user has taken, until they are given back to the window: once
+// they are more than half of it, so that the peer gets few messages and never has to stop sending,
+// or after a second, as a sign of life on a slow line.
 class ConsumedData {
  public:
   void Add(size_t bytes) { bytes_ += bytes; }

@@ -45,7 +45,8 @@ class IQueueProgress : public IUnknown {
 // wasn't reading its replies, the backlog is dropped.
 class PacketChannel final : public VUnknown<IChannelSink> {
  public:
-  // An access list of 1,500 entries. The peer may leave one unfinished in each of 1,024 channels.
+  // Enough for an access list of 1,500 entries. It isn't more, as a peer may leave a record
+  // unfinished in each of 1,024 channels.
   static constexpr uint32_t kLongestRecord = 64 * 1024;
 
   // On an open channel, or on one to be opened through GetChannel. A record from the peer that is

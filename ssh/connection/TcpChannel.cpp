@@ -67,8 +67,8 @@ void TcpChannel::Serve(IChannelProcessor& channel) {
   channel.SetSink(this);
 }
 
-// False for a port above 65535, which must not be cut down to another one, and for a name that no
-// host can have. It would be kept as long as the channel.
+// False for a port above 65535, which must not be cut down to another one, and for a name that is
+// too long for any host. Such a name is cut, as the channel keeps it.
 static bool ReadHost(SSHPacket& packet, VString& host, uint16_t& port) {
   constexpr size_t kLongestName = 255;
   uint32_t number;

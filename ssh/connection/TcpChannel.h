@@ -13,7 +13,7 @@ namespace SSH2 {
 
 class TcpChannel;
 
-// The creator of a TcpChannel, which holds a reference to it until the open has succeeded or
+// The creator of a TcpChannel. The channel holds a reference to it until the open has succeeded or
 // failed.
 class ITcpChannelSink : public IUnknown {
  public:

@@ -10,7 +10,7 @@ class DiffieHellmanGroupExchange final : public DiffieHellmanBase {
   DiffieHellmanGroupExchange(IKexTransport& transport, const char* hash)
       : DiffieHellmanBase(transport, hash) {}
 
-  Availability CheckAvailable() override;  // nor on a server without primes
+  Availability CheckAvailable() override;  // not on a server without primes or host keys
 
  private:
   void Begin() override;

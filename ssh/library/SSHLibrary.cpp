@@ -29,7 +29,7 @@ bool InitializeSSHLibrary(bool fips, VReportMessageParams& error) {
       RegisterKexMethods();
       RegisterGssapiKexMethods();
       RegisterKeyStoreOpener(OpenPkcs11Store);
-      SetConfigStringKeys(kConfigStringKeysPath);  // without them, keys of this process serve
+      SetConfigStringKeys(kConfigStringKeysPath);  // without the file, this process has its own
       ClientPasswordCache::Open();
       GetRandomSource();  // seeds it
       SetInitDuration(VGetElapsedSince(start));

@@ -5,8 +5,8 @@
 namespace SSH2 {
 
 // Starts the SSH library: a program calls it before it serves or makes connections. Starts are
-// counted, and the last stop undoes them. A start that failed makes later ones fail the same way,
-// until then. The library has no FIPS mode, and a program that asks for it gets no other.
+// counted, and the last TerminateSSHLibrary undoes them; until then, later starts succeed or fail
+// like the first. That one fails with `fips`, as the library has no FIPS mode.
 bool InitializeSSHLibrary(bool fips, VReportMessageParams& error);
 void TerminateSSHLibrary();
 

@@ -99,9 +99,10 @@ bool SignOnToken(const TokenSession& session, const TokenBytes& id, std::string_
     return false;
   }
   const auto key = session.FindKeyObject(ObjectClass::PrivateKey, id, error);
-  TokenBytes maySign, signature;  // the token itself refuses a key that may not
+  TokenBytes maySign;  // must be readable; the token itself checks its value
   if (!key || !session.ReadAttribute(*key, AttributeType::Sign, maySign, error)) return false;
   const auto input = StartSigning(session, *key, *kind, data, error);
+  TokenBytes signature;
   if (!input || !FinishSigning(session, *input, signature, error)) return false;
 
   out.PutString(kind->name);

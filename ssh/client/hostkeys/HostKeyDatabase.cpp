@@ -184,7 +184,7 @@ bool HostKeyDatabase::ReserveKeyFile(HostKeyEntry& entry) {
   }
 }
 
-// A line end or a quote would make other lines or fields of it.
+// A line end or a quote within the text would begin another line or field.
 static bool FitsInIndex(const VString& text) {
   return std::ranges::none_of(std::wstring_view(VUnicodeString(text)),
                               [](wchar_t c) { return IsControl(c) || c == L'"'; });
@@ -198,7 +198,7 @@ bool HostKeyDatabase::AddEntry(const PublicKey& key, HostKeyKind kind, const Kno
   CreateFolder();
   Index index;
   if (!ReadIndex(index) || !ReserveKeyFile(entry)) return false;
-  // The user has deleted that file to forget the host's key.
+  // If a line already names the new key file, the user has deleted the old one to forget its key.
   std::erase_if(index.lines, [&entry](const VUnicodeString& line) {
     const auto other = HostKeyEntry::Parse(line);
     return other && other->IsSame(entry);

@@ -69,7 +69,7 @@ TEST_F(HostKeyDatabaseTest, AddsAndRemovesLinesAndKeepsTheOthers) {
                                      "1,\"a,../b\",[::1]:22,\"ssh1_a,.._b___1_22.pub\"\r\n"
                                      "C,*.corp.test,0.0.0.0:0,corp.test__0.pub\r\n");
 
-  // Who deletes the file has forgotten the key.
+  // If a user has deleted a key's file, a new line replaces the key's old one.
   const std::string added = ReadTestFile(index);
   std::filesystem::remove(folder / "corp.test__0.pub");
   ASSERT_TRUE(database.AddCertificateAuthority(key, "*.corp.test"));

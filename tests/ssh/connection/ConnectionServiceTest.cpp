@@ -288,7 +288,7 @@ TEST(ConnectionService, ClosesInEveryOrder) {
       {{openByUs, closeByUs, confirmByPeer, closeByPeer}, {"confirmed", "closed"}, 0},
       {{openByUs, leave, confirmByPeer, closeByPeer}, {}, 0},
       {{offer, closeByUs, confirmByUs, closeByPeer}, {"closed"}, 0},
-      {{offer, adjustLate, confirmByUs, closeByPeer}, {"closed"}, 0},  // meant for the last one
+      {{offer, adjustLate, confirmByUs, closeByPeer}, {"closed"}, 0},  // for an earlier channel
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(&test - kCases);

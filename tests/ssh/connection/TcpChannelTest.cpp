@@ -56,7 +56,7 @@ class TcpChannelTest : public testing::Test {
           return VUnknownPointer<IUnknown>(VUnknownPointer<IChannelSink>(served));
         });
   }
-  // What the peer gets of it.
+  // Runs the event loop. Answers what the peer was sent.
   Lines Run() {
     for (int turn = 0; turn < 100; ++turn) selector->RunOnce(nullptr, 0);
     return connection.TakeSent();

@@ -24,7 +24,7 @@ namespace {
 constexpr char kProvider[] = "/usr/lib/softhsm/libsofthsm2.so";
 const SSHPacket::Bytes kData = AsBytes("to be signed");
 
-// SoftHSM's list of functions is writable: a test may put its own between the two.
+// SoftHSM's list of functions is writable, so a test can put its own functions there.
 cryptoki::Functions* provider;
 cryptoki::Functions original;
 

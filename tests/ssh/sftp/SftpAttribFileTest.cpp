@@ -116,8 +116,8 @@ TEST(SftpAttribFileTest, ChangesFilesByDescriptorAndByName) {
   }
 }
 
-// On a folder they mean who may delete, and whose group is handed on; on a file, whose identity a
-// program gets.
+// The special bits of a folder say who may delete in it, and whose group its files get; those of a
+// file, whose identity a program gets.
 TEST(SftpAttribFileTest, OnlyFoldersGetTheSpecialBits) {
   const TemporaryFolder folder;
   WriteTestFile(folder / "file", "");

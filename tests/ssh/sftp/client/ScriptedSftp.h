@@ -9,7 +9,7 @@
 
 namespace SSH2 {
 
-// As they travel: an int is a uint32, other numbers have their own size, a text is a string.
+// The values as they travel: an int as a uint32, other numbers in their own size, texts as strings.
 template <class... Values>
 std::string Fields(const Values&... values) {
   SSHPacket packet;
