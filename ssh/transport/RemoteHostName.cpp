@@ -58,7 +58,8 @@ void RemoteHostName::Record(const IReportMessageParams* status, const VString& f
     trace_.Trace(kLevelEvents, L"WARNING : Could not get remote FQDN: %1",
                  status->GetTextTrimmed());
   } else if (IsNumericAddress(found.c_str())) {
-    trace_.Trace(resolved_ ? 1 : 4, L"OnHostname() : hostname was numeric ip.");
+    trace_.Trace(resolved_ ? kLevelEvents : kLevelLookups,
+                 L"OnHostname() : hostname was numeric ip.");
   } else if (resolved_) {
     trace_.Trace(kLevelLookups, L"OnHostname() : have hostname, recording %1!hs!.", found);
     name_ = found;

@@ -255,7 +255,7 @@ TEST_F(TransportTest, PeerThatReadsNoAnswersCannotAskForEver) {
 }
 
 // As one does who opens a channel's window byte by byte.
-TEST_F(TransportTest, NorForDataInSmallPieces) {
+TEST_F(TransportTest, PeerThatReadsNoDataCannotAskForSmallPiecesForEver) {
   constexpr uint32_t kQuestions = 500'000;
   ASSERT_NO_FATAL_FAILURE(Connect(0));
   serverService->shortAnswer = StreamService::kData;
