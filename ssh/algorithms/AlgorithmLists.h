@@ -7,8 +7,8 @@
 // (ValidateAlgorithmList) may differ in case.
 namespace SSH {
 
-// The list for the wire: the configured names, in their order, that the table has.
 enum class SshRsa { Drop, Allow };  // signatures with SHA-1
+// The list for the wire: the configured names, in their order, that the table has.
 VString IntersectAlgorithmList(const VString& list, const AlgorithmTable& table,
                                SshRsa sshRsa = SshRsa::Allow);
 

@@ -14,11 +14,12 @@ std::unique_ptr<Cipher> CreateCipherBySSH1Number(int number);
 // `shortSha1Key`: the peer's software uses 128-bit keys for HMAC-SHA1.
 std::unique_ptr<Mac> CreateMac(const char* name, bool shortSha1Key = false);
 
-// The tables of SSH-2, whose entries stand beside what makes them.
+// SSH-2's tables of ciphers and MACs.
 SSH::AlgorithmTable ListCiphers();
 SSH::AlgorithmTable ListMacs();
 
-// Of a registry's entries, those that have a display name. What nothing makes is disabled.
+// The entries with a display name; others are never offered. An entry that can't be created is
+// disabled.
 template <class Entries>
 SSH::AlgorithmTable ListRegistry(const Entries& entries) {
   SSH::AlgorithmTable table;

@@ -49,7 +49,7 @@ const SSH::AlgorithmTables& GetAlgorithmTables();
 
 // These change the tables, while a program starts and before it serves anybody.
 void AddKexAlgorithm(const char* name, const char* display);  // a GSSAPI method, after all others
-void SetHostKeyAvailability(const VStringArray& names);  // the only ones enabled of serverUserKey
-void ResetAlgorithmTables();                             // takes back both
+void SetHostKeyAvailability(const VStringArray& names);       // enables only these in serverUserKey
+void ResetAlgorithmTables();                                  // takes back both
 
 }  // namespace SSH2

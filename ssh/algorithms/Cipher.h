@@ -25,7 +25,7 @@ class Cipher {
 
   virtual void Encrypt(uint8_t* data, size_t length);
   virtual void Decrypt(uint8_t* data, size_t length);
-  // Whether a decrypted block tells an attacker something before its tag was checked.
+  // If so, the answer to a changed packet could tell an attacker what a block deciphers to.
   virtual bool IsCbc() const { return false; }
 
   // The length field of a packet whose length isn't part of the first block: sent by an AEAD cipher
@@ -33,10 +33,10 @@ class Cipher {
   // trusted.
   virtual uint32_t DecryptLength(uint32_t sequence, const uint8_t* lengthBytes);
 
-  // AEAD ciphers only. `packet` begins with the length field, and `length` counts them too.
+  // AEAD ciphers only. `packet` begins with the length field, which `length` includes.
   virtual size_t GetTagLength() const { return 0; }  // not 0: an AEAD cipher, used without a MAC
   virtual void Seal(uint32_t sequence, uint8_t* packet, size_t length, uint8_t* tag);
-  // False, with the packet in an undefined state, when the tag doesn't fit.
+  // False, with the packet in an undefined state, if the tag is wrong.
   virtual bool Open(uint32_t sequence, uint8_t* packet, size_t length, const uint8_t* tag);
 };
 

@@ -13,8 +13,8 @@ namespace {
 
 constexpr size_t kRoom = 4096;  // what an output grows by at least
 
-// With "zlib" the log-in is compressed too, so zlib's window may hold a password. Each block
-// begins with its size, to be wiped when it is freed.
+// With "zlib" the log-in is compressed too, so zlib's window may hold a password. Each block begins
+// with its size, so that WipeAndFree knows how much to wipe.
 constexpr size_t kBlockHead = alignof(std::max_align_t);
 
 void* Allocate(void*, uInt count, uInt itemSize) {

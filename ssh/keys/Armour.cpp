@@ -34,7 +34,7 @@ bool BeginsWith(std::string_view text, const Armour& armour) {
   return NextLine(text, line) && Trim(line) == armour.begin;
 }
 
-// The Comment alone is quoted, and only its outermost quotes aren't part of it.
+// Only the Comment's value stands in quotes. It may have others, which belong to it.
 static void TakeHeader(std::string_view header, KeyAttributes& headers) {
   const size_t colon = header.find(':');
   const VUnicodeString name = DecodeText(Trim(header.substr(0, colon)));
@@ -85,8 +85,8 @@ bool ReadArmour(std::string_view& text, const Armour& armour, ArmouredBlock& blo
   return false;
 }
 
-// Lines have 72 bytes at most, the "\" of one that goes on included. A value that ends in "\" needs
-// one more, before a line of nothing.
+// A line has 72 bytes at most, with the "\" that continues it. A value that ends in "\" is followed
+// by another "\" and an empty line, or the next header would be taken for its continuation.
 static void AppendHeader(VString& out, const KeyAttributes::Item& item) {
   constexpr size_t kLongest = 72;
   const bool isQuoted = item.first.CompareNoCase(kComment) == 0;

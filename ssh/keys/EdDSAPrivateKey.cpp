@@ -12,7 +12,7 @@ namespace SSH2 {
 
 static constexpr size_t kSeedLength = 32, kPrivateLength = 64;
 
-// Both strings of the private form, for the key that the seed gives.
+// The two strings that follow the name in ExportOpenSSHPrivate, for the key of this seed.
 static void PutKeyOfSeed(SSHPacket& out, const uint8_t seed[kSeedLength]) {
   uint8_t publicKey[EdDSAPublicKey::kLength];
   SecureBytes privateKey(kPrivateLength);

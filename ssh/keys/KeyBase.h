@@ -19,7 +19,8 @@ class KeyBase {
 
   // Sets the signature name, and so its hash: "rsa-sha2-512". A certificate suffix is removed.
   virtual void SetSignatureAlgorithm(const char* name);
-  // For RSA signature names, certificate forms included. Keys on tokens may support fewer.
+  // Asked about the names of RSA signatures and their certificate forms. Keys on tokens may not
+  // support all.
   virtual bool SupportsSignatureAlgorithm(const char*) const { return true; }
 
   // The peer's capability word, which decides the forms of X.509 keys.

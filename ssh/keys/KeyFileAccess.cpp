@@ -29,7 +29,7 @@ bool ReadKeyFile(VFile& file, VString& contents, VReportMessageParams& error) {
       error = KeyError(msg::FileFormatIncorrect);
       return false;
     }
-    const size_t step = std::max(length, kFirstStep);  // each copies what there is
+    const size_t step = std::max(length, kFirstStep);  // doubles: each step copies the file so far
     char* buffer = contents.GetBuffer(length + step);
     if (!file.Read(buffer + length, step, &count)) {
       error = KeyError(VGetLastError());
@@ -40,8 +40,8 @@ bool ReadKeyFile(VFile& file, VString& contents, VReportMessageParams& error) {
   return true;
 }
 
-// The mode comes before the contents. Another owner can be given only by root; a user who replaces
-// a file in a folder of his own owns the new one.
+// Gives the new file, while it is still empty, the old one's owner and mode. Only root can set the
+// owner; otherwise the file belongs to the user who saves it.
 static bool TakeAccess(VFile& file, const VFileStatus& old, KeyFileSecrecy secrecy) {
   if (!old.Exists()) return true;
   const struct stat& status = old.GetStat();

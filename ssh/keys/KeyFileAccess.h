@@ -13,7 +13,8 @@ bool ReadKeyFile(VFile& file, VString& contents, VReportMessageParams& error);
 // an existing one keeps its mode.
 enum class KeyFileSecrecy { Public, Private };
 
-// Puts a new file in the old one's place, so that a failure loses nothing. The owner stays.
+// Puts a new file in the old one's place, so that a failure loses nothing. If root saves it,
+// the owner stays.
 bool WriteKeyFile(const wchar_t* path, const VString& contents, KeyFileSecrecy secrecy,
                   VReportMessageParams& error);
 

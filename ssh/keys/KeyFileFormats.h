@@ -4,7 +4,6 @@
 
 namespace SSH2 {
 
-// The formats that are written.
 enum class KeyFileFormat {
   StandardPublic,     // RFC 4716
   OpenSSHPublic,      // one line

@@ -15,7 +15,8 @@ class KeyStore : public VUnknown<IUnknown> {
   virtual bool NeedsPassphrase() const { return false; }
   // The private key needs one.
   virtual bool IsLoginRequired() const { return false; }
-  virtual bool Login(const wchar_t* passphrase);  // both answer false once it was right
+  // After the right passphrase, NeedsPassphrase and IsLoginRequired answer false.
+  virtual bool Login(const wchar_t* passphrase);
   virtual bool IsSmartCard() const { return false; }
 
   // To the first key, then the next. False with msg::ObjectNotFound at the end, and with

@@ -62,7 +62,7 @@ bool OpenSSHPrivateKeyFile::Recognises(std::string_view contents) {
   return FindFormatOf(contents) != nullptr;
 }
 
-// «AES-128-CBC,0123...», the IV in hexadecimal.
+// DEK-Info is «AES-128-CBC,0123...»: the cipher, and the IV in hexadecimal.
 bool OpenSSHPrivateKeyFile::ReadProtection(const KeyAttributes& headers) {
   cipher_.Empty();
   VUnicodeString type, info;

@@ -18,7 +18,7 @@ static std::unique_ptr<Cipher> CreateFileCipher(const VString& name) {
   return cipher && cipher->GetTagLength() == 0 ? std::move(cipher) : nullptr;
 }
 
-// The cipher's key, then its IV. False for what no derivation accepts.
+// Gives the cipher's key, then its IV. False for an empty passphrase or salt, or no rounds.
 static bool DeriveKey(const Cipher& cipher, std::string_view passphrase, std::string_view salt,
                       uint32_t rounds, SecureBytes& out) {
   out.New(cipher.GetKeyLength() + cipher.GetIVLength());
@@ -113,7 +113,7 @@ static bool PutPrivatePart(SSHPacket& out, SSHPacket::Bytes key, const VUnicodeS
   return true;
 }
 
-// Under a key from a new salt, which the options then tell.
+// Makes the cipher's key with a new salt, and puts salt and rounds into the options.
 static bool Encipher(SecureBytes& bytes, Cipher& cipher, std::string_view passphrase,
                      SSHPacket& options) {
   constexpr uint32_t kRounds = 16;

@@ -107,7 +107,7 @@ bool TakeOptions(std::string_view options, KeyBase& key, std::string_view& name)
     const auto known = std::ranges::find_if(
         kOptions, [&](const auto& option) { return EqualsNoCase(option.name, name); });
     if (known == std::end(kOptions)) return false;
-    // Of two commands, neither is the one that the key was given for.
+    // With two commands, nobody can tell which of them the key is meant for.
     VUnicodeString earlier;
     if (known->name == "command" && key.GetAttribute(known->attribute, earlier)) return false;
     key.SetAttribute(known->attribute, DecodeText(value).c_str());

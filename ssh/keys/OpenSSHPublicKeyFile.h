@@ -9,9 +9,9 @@ namespace SSH2 {
 
 // Public keys as OpenSSH writes them, a line for each: its «.pub» files and authorized_keys.
 //
-// Options become attributes of the key, command="..." the attribute «X-Command». A line whose
-// options restrict the key in a way that nothing enforces gives no key, and is reported; nor does a
-// later line with that key, as people limit one by a new line above the old.
+// Options become attributes of the key, command="..." the attribute «X-Command». If an option
+// restricts the key in a way that nothing enforces, the line is reported and gives no key. Later
+// lines with the same key give none either, as people limit a key by a new line above the old one.
 class OpenSSHPublicKeyFile final : public KeyFile {
  public:
   explicit OpenSSHPublicKeyFile(const wchar_t* path) : KeyFile(path) {}

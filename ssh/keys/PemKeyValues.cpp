@@ -12,7 +12,7 @@ namespace SSH2 {
 using Bytes = SSHPacket::Bytes;
 using CryptoPP::Integer;
 
-// The integers of a SEQUENCE that has as many at least, and begins with this version.
+// Reads `numbers` from a SEQUENCE that begins with this version. More values may follow them.
 template <size_t kCount>
 static bool ReadIntegers(Bytes der, uint8_t version, Bytes (&numbers)[kCount]) {
   DerCursor cursor(der), inside;
@@ -64,7 +64,7 @@ static bool RsaToDer(SSHPacket& values, SSHPacket& der) {
 }
 
 static bool DsaToValues(Bytes der, SSHPacket& values) {
-  Bytes numbers[5];  // p, q, g, y, x, as there
+  Bytes numbers[5];  // p, q, g, y, x: both forms have this order
   if (!ReadIntegers(der, 0, numbers)) return false;
   values.PutString("ssh-dss");
   for (const Bytes number : numbers) values.PutMPIntBytes(number);

@@ -28,10 +28,10 @@ class PrivateKey : public KeyBase {
   // them stays unread. Values that don't belong together are refused, so the public key is always
   // that of the private one.
   virtual bool ImportOpenSSHPrivate(SSHPacket& values) = 0;
-  // Appends nothing when they can't leave the device that has them.
+  // Appends nothing if the private values can't leave their device.
   virtual void ExportOpenSSHPrivate(SSHPacket& out) const = 0;
 
-  // Appends the 16 bytes that prove to a server of protocol version 1 that it's our challenge.
+  // Appends the 16 bytes that prove to a server of protocol version 1 that we have the key.
   // Only RSA keys can.
   virtual bool AnswerSsh1Challenge(SSHPacket::Bytes sessionId, SSHPacket::Bytes challenge,
                                    SSHPacket& answer);

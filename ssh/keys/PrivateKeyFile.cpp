@@ -44,8 +44,6 @@ std::unique_ptr<PrivateKey> PrivateKeyFile::ImportKey(SSHPacket& values) {
   return key;
 }
 
-// A file may show another public key than its private one has, and the user would sign with a key
-// that isn't the expected one.
 std::unique_ptr<PrivateKey> PrivateKeyFile::Unlock(const wchar_t* passphrase) {
   VString encoded;
   if (IsEncrypted() && (!EncodePassphrase(passphrase, encoded) || encoded.IsEmpty())) {
@@ -60,6 +58,7 @@ std::unique_ptr<PrivateKey> PrivateKeyFile::Unlock(const wchar_t* passphrase) {
   if (publicBlob_.empty()) {
     publicBlob_.assign(derived.GetView().begin(), derived.GetView().end());
   } else if (!key->GetPublicKey().MatchesBlobCompat(publicBlob_)) {
+    // The user would sign with another key than the file shows.
     Fail(KeyError(msg::FileFormatIncorrect));
     return nullptr;
   }

@@ -24,14 +24,14 @@ class PrivateKeyFile : public KeyFile {
   // not empty for an encrypted file. Null with the last error.
   virtual std::unique_ptr<PrivateKey> Decipher(const VString& passphrase) = 0;
 
-  // For Parse: the public key, if the file stores it unencrypted.
+  // Parse calls this when it has succeeded, with the public key if the file has it in clear.
   bool SetRead(SSHPacket::Bytes publicBlob = {});
 
-  // To an empty string, which becomes secure and stays empty for null. False, with the last error,
-  // for a passphrase that has no form in UTF-8: without any, a key would be saved in clear.
+  // Gives the passphrase in UTF-8, an empty one for null. False, with the last error, if it can't
+  // be encoded: if it counted as empty, the key would be saved in clear.
   bool EncodePassphrase(const wchar_t* passphrase, VString& encoded);
 
-  // To an empty packet. False, with the last error, for a key that never leaves its device.
+  // `values` must be empty. False, with the last error, for a key that never leaves its device.
   bool ExportKey(const PrivateKey& key, SSHPacket& values);
   // Builds the key from private values in the form of openssh-key-v1, name included.
   std::unique_ptr<PrivateKey> ImportKey(SSHPacket& values);

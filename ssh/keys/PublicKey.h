@@ -19,7 +19,7 @@ class PublicKey : public KeyBase {
   virtual int GetBitSize() const = 0;
   virtual bool Equals(const PublicKey& other) const;  // the same kind and values
 
-  // Whether a peer's blob is this key's, or another encoding of the same key.
+  // Whether a blob is this key's. MatchesBlobCompat also accepts another encoding of the key.
   virtual bool MatchesBlob(SSHPacket::Bytes blob) const;
   virtual bool MatchesBlobCompat(SSHPacket::Bytes blob) const;
 

@@ -136,7 +136,7 @@ bool PuttyPrivateKeyFile::DeriveKeys(std::string_view passphrase, Keys& keys) {
   context.t_cost = argon2_.passes;
   context.m_cost = argon2_.memory;
   context.lanes = argon2_.parallelism;
-  // Each pass would start others for every lane, and a file may ask for many passes.
+  // With more, each pass would start a thread for every lane, and a file may ask for many passes.
   context.threads = 1;
   context.version = ARGON2_VERSION_13;
   if (argon2_ctx(&context, type) != ARGON2_OK) return false;
@@ -183,7 +183,7 @@ static bool JoinValues(std::string_view algorithm, SSHPacket::Bytes publicBlob,
     values.PutMPIntBytes(number);
     return true;
   }
-  // A number to PuTTY, so zero bytes at its end may be gone.
+  // PuTTY stores the seed as a number, so zero bytes at its end may be missing.
   constexpr size_t kSeedLength = 32;
   SSHPacket::Bytes publicKey;
   if (number.size() > kSeedLength || !known.GetStringInPlace(&publicKey)) return false;

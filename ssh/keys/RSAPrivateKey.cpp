@@ -128,7 +128,7 @@ bool RSAPrivateKey::Sign(SSHPacket::Bytes data, SSHPacket& signature) {
   return true;
 }
 
-// The challenge is enciphered random bytes, which stand at its end.
+// The deciphered challenge ends with the server's random bytes.
 bool RSAPrivateKey::AnswerSsh1Challenge(SSHPacket::Bytes sessionId, SSHPacket::Bytes challenge,
                                         SSHPacket& answer) {
   constexpr size_t kRandomLength = 32;

@@ -79,7 +79,7 @@ static bool EnterSubjectPublicKeyInfo(Bytes certificate, DerCursor& info) {
 std::unique_ptr<PublicKey> ReadSubjectPublicKey(Bytes certificate) {
   DerCursor info, algorithm;
   VString oid;
-  Bytes bits;  // behind the count of unused ones
+  Bytes bits;  // first the count of unused ones, which is 0 for a key
   if (!EnterSubjectPublicKeyInfo(certificate, info) ||
       !info.Enter(DerCursor::kSequence, algorithm) || !algorithm.ReadObjectIdentifier(oid) ||
       !info.ReadContent(DerCursor::kBitString, bits) || bits.empty() || bits[0] != 0) {

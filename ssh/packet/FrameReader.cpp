@@ -12,8 +12,8 @@ static constexpr size_t kKeptCapacity = 256 * 1024;  // more is freed after the 
 FrameReader::FrameReader(uint32_t limit, Start start)
     : limit_(limit), skipsText_(start == Start::AfterText) {}
 
-// The first bytes of the record where they lie, or collected when `data` ends before them; none
-// until all are there.
+// The first `size` bytes of the record: in `data` if all of them lie there, otherwise collected.
+// Empty until all have come.
 SSHPacket::Bytes FrameReader::Gather(SSHPacket::Bytes& data, size_t size) {
   if (collected_.empty() && data.size() >= size) return data.first(size);
   const size_t taken = std::min(size - std::min(size, collected_.size()), data.size());

@@ -19,8 +19,7 @@ class FrameReader {
   explicit FrameReader(uint32_t limit, Start start = Start::AtRecord);
 
   // Removes the next record from the front of `data`. An incomplete record is buffered and
-  // continued at the next call. `record` is valid until that call, and no longer than the bytes of
-  // `data`.
+  // continued at the next call. `record` may lie in `data`; if not, it is valid until that call.
   Result Next(SSHPacket::Bytes& data, SSHPacket::Bytes& record);
 
   // Next in two steps, for callers that stream large records. Peek returns the start of the next

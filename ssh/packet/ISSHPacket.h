@@ -5,8 +5,8 @@
 
 namespace SSH2 {
 
-// What the transport sends: a payload that begins with its message number. Most are SSHPackets; a
-// forwarding channel is one itself and hands its data out without a copy of its own.
+// What the transport sends: a payload that begins with its message number. Most are SSHPackets.
+// Channels also have classes of their own, which spare a copy of the data.
 class ISSHPacket : public IUnknown {
  public:
   // Called once, right before the packet is encoded: fixes the payload until Send, and answers its

@@ -51,7 +51,7 @@ bool ShowLogin(Redaction& fields) {
     return false;
   }
   if (!std::ranges::equal(method, std::string_view("password"))) return fields.ShowRest();
-  return fields.Show(1) && fields.HideString() && fields.HideString();  // the second: a new one
+  return fields.Show(1) && fields.HideString() && fields.HideString();  // second: a new password
 }
 
 bool ShowAnswers(Redaction& fields) {
@@ -69,7 +69,6 @@ bool ShowChannelRequest(Redaction& fields) {
   return fields.Show(2) && fields.ShowString(&protocol) && fields.HideString() && fields.ShowRest();
 }
 
-// The bytes before a single string.
 template <size_t kBytes>
 bool HideStringAfter(Redaction& fields) {
   return fields.Show(kBytes) && fields.HideString();
@@ -81,9 +80,8 @@ struct SecretMessage {
   bool (*show)(Redaction& fields);
 };
 
-// One table serves both protocol versions. The numbers of SSH-1's messages are below 50, where
-// SSH-2 has those of its transport: hiding a field of one that happens to share a number does no
-// harm.
+// One table serves both protocol versions: SSH-2 uses none of the SSH-1 numbers in it, and SSH-1
+// none of the others.
 constexpr SecretMessage kSecretMessages[] = {
     {SSH1::SSH_CMSG_AUTH_PASSWORD, false, HideStringAfter<0>},
     {SSH1::SSH_CMSG_STDIN_DATA, true, HideStringAfter<0>},

@@ -23,7 +23,7 @@ static constexpr struct {
     {L"OpenSSH*", CapabilityWord(SftpVersion4),
      CapabilityWord(CertificateAlgorithms, SymlinkTakesTargetFirst)},
     {L"dropbear*", 0, CapabilityWord(SymlinkTakesTargetFirst)},
-    // In version 6 some of its listings never end.
+    // With SFTP version 6 some of its listings never end.
     {L"mod_sftp*", CapabilityWord(SftpVersion4), CapabilityWord(SymlinkTakesTargetFirst)},
     {L"2.0.*", CapabilityWord(LongSha1MacKeys), 0},
     {L"2.1.0*", CapabilityWord(LongSha1MacKeys), 0},

@@ -25,7 +25,7 @@ class IHostKeyVerifier {
   };
 
   virtual ~IHostKeyVerifier() = default;
-  // The server has proved that it owns the key, which lasts for the call only.
+  // The server has proved that it owns the key. `key` is valid only during the call.
   virtual void VerifyHostKey(const PublicKey& key, const Host& host,
                              IHostkeyProcessor* processor) = 0;
   // Of the keys that are known for the host, joined by ",": asked for first, so that a server with

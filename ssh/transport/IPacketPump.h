@@ -37,7 +37,7 @@ class IPacketPump : public IRemoteCapabilities, public IDebugOutput {
   virtual void ReleaseOutput() = 0;
 
   // Sends DISCONNECT and closes. The transport's sink gets `localError`, or `description` when that
-  // is empty.
+  // is empty. `force` sends it even to a peer that hasn't identified itself yet.
   virtual void Disconnect(DisconnectReason reason, const VReportMessageParams& description,
                           const VReportMessageParams& localError = VReportMessageParams(),
                           bool force = false) = 0;

@@ -10,7 +10,7 @@ bool KexCandidates::Start(const VString& methods, ITransportConfig* config) {
   VArray<VString> names;
   VSplitString(methods.c_str(), names, ',');
   for (const VString& name : names) {
-    // Peers that are older than the method's standard name know it by the first one.
+    // Older peers know this method only by the name that it had before it became a standard.
     if (name == "curve25519-sha256") candidates_.push_back({"curve25519-sha256@libssh.org", {}});
     candidates_.push_back({name, {}});
   }

@@ -254,8 +254,8 @@ bool KexDriver::MakeKeys(const Names& names, CreateCipher createCipher, CreateMa
   return keys.mac || refuse(msg::MacUnsupported, names.mac);
 }
 
-// A compressed stream begins anew with every change of keys. One that waits for the log-in doesn't
-// wait again, but for peers that get this wrong.
+// A compressed stream begins anew with every change of keys. After the log-in, a delayed one is
+// active at once, unless the peer can't handle that.
 bool KexDriver::RenewCompressor(const VString& name) {
   auto compressor = CreateCompressor(name.c_str());
   if (compressor) {

@@ -11,7 +11,7 @@ namespace SSH2 {
 class Transport;
 
 // Runs a transport's key exchanges: offers and chooses the algorithms, feeds the chosen method, and
-// puts the new keys in force on either side of each direction's NEWKEYS.
+// changes the keys of each direction after its NEWKEYS.
 class KexDriver final : public IKexTransport {
  public:
   explicit KexDriver(Transport& transport);

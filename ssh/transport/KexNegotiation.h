@@ -20,10 +20,10 @@ struct KexNegotiation {
 
   VString kexMethod, hostKey;
   Direction toServer, toClient;
-  bool isGuessWrong = false;  // about the key exchange that is going to take place
+  bool isGuessWrong = false;  // the sides prefer different key exchanges or host keys
 
-  // `allowsNullHostKey` is asked about the chosen method: any other proves the server's host key.
   KexNegotiation() = default;
+  // `allowsNullHostKey` tells whether the chosen method can do without a host key.
   KexNegotiation(const KexProposal& client, const KexProposal& server,
                  const std::function<bool(const VString& kexMethod)>& allowsNullHostKey);
 

@@ -14,8 +14,8 @@ namespace SSH2 {
 static size_t GetCountedSize(const ISSHPacket& packet) {
   constexpr size_t kOverhead = 256, kOverheadOfData = 16;
   const uint8_t number = packet.GetMessageNumber();
-  // The peer's windows limit the data, but not the number of messages that carry it. Only a great
-  // many count: the peer may be about to stop the program that sends them.
+  // The peer's windows limit the data, but not the number of messages that carry it. Each counts
+  // little: if we stopped reading early, the user couldn't interrupt the program that sends them.
   if (number == SSH_MSG_CHANNEL_DATA || number == SSH_MSG_CHANNEL_EXTENDED_DATA) {
     return kOverheadOfData;
   }

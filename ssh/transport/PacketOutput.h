@@ -32,8 +32,8 @@ class PacketOutput {
   void ChangeSocket(ISocket* socket);                           // after the socket was wrapped
   void Close();  // drops queued packets, and all that are sent later
 
-  enum class Kind { Own, Answer };
-  // They go out by their turns, and in the order of these calls where those are equal.
+  enum class Kind { Own, Answer };  // GetWaitingSize counts only answers
+  // The packet with the lowest turn goes out first; of equal ones, the one that was given first.
   void SendServicePacket(ISSHPacket* packet, Kind kind, uint64_t turn);
   uint64_t GetTurn() const { return turn_; }  // of the last that went out
   static constexpr uint64_t kLastTurn = UINT64_MAX;
@@ -46,7 +46,7 @@ class PacketOutput {
 
   // No write is pending, and no queued packet could be sent now.
   bool IsIdle() const;
-  // The memory that waiting answers take, but for the data in them that is a channel's.
+  // The memory that waiting answers take, without the channel data in them.
   size_t GetWaitingSize() const { return waitingSize_; }
 
   PacketWriter& GetWriter() { return writer_; }

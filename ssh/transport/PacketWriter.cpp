@@ -7,7 +7,7 @@
 
 namespace SSH2 {
 
-// The length of the whole packet but its tag.
+// The length of the whole packet without its tag.
 static size_t AddPadding(size_t payloadLength, const PacketKeys& keys) {
   const size_t block = keys.cipher->GetBlockSize();
   const size_t apart = keys.IsLengthApart() ? kLengthSize : 0;

@@ -12,10 +12,9 @@ namespace SSH2 {
 // Turns packets into what travels: compressed, padded, encrypted and with their tag.
 class PacketWriter {
  public:
-  // How many bytes the packet will take, given the length of its payload. 0: it can't be
-  // compressed; from then on nothing is.
+  // How many bytes the packet will take, given the length of its payload. 0 if compressing fails.
   size_t Prepare(const ISSHPacket& packet, size_t payloadLength);
-  // Writes that same packet there. False when there are no random bytes for its padding.
+  // Writes the prepared packet to `out`. False when there are no random bytes for its padding.
   bool Write(const ISSHPacket& packet, uint8_t* out);
 
   // For the packets that follow.

@@ -19,8 +19,8 @@ class ReceiveBuffer {
   std::span<uint8_t> GetUnread() const { return {GetBytes() + begin_, end_ - begin_}; }
   void Consume(size_t bytes) { begin_ += bytes; }
 
-  // Free room for the next read; what is unread may move for it. `packetSize` is that of the packet
-  // which the unread bytes begin, or 0.
+  // Free room for the next read; the unread bytes may move for it. `packetSize` is the size of the
+  // packet that they begin, or 0 if it isn't known yet.
   VUnknownPointer<IBuffer> GetRoom(size_t packetSize);
   void Add(size_t bytes) { end_ += bytes; }  // that were read into it
 

@@ -59,8 +59,8 @@ void Transport::StartConnection() {
   const auto self = VUnknownPointer<Transport>::Retain(this);
   const int on = 1;
   socket_->SetOption(TCP_NODELAY, &on, sizeof on, IPPROTO_TCP);
-  // Channels take turns only before the kernel has their data. On slow lines a shell would wait for
-  // the megabytes of a download that it takes ahead.
+  // Channels take turns only until the kernel has their data. Without a limit it takes megabytes of
+  // a download ahead, and on a slow line a shell waits for them.
   constexpr int kMostUnsentBytes = 128 * 1024;
   socket_->SetOption(TCP_NOTSENT_LOWAT, &kMostUnsentBytes, sizeof kMostUnsentBytes, IPPROTO_TCP);
   connectTime_ = VGetMonotonicTime();
@@ -247,8 +247,8 @@ void Transport::SendPacket(ISSHPacket* packet) {
 void Transport::SendInTurn(ISSHPacket* packet, uint64_t& turn) {
   if (state_ <= SendDisconnect) return;
   lastActivity_ = VGetMonotonicTime();
-  // Some answers of a server come later, and it asks little itself. A client must go on reading,
-  // whatever it still has to ask: the server waits for that.
+  // A server sends some answers later, and little else. A client's own requests don't count: if it
+  // stopped reading because of them, it and the server would wait for each other.
   const bool isAnswer = isDispatching_ || IsServer();
   // A channel that has sent nothing for a while doesn't get ahead of the others for it.
   turn = std::max(turn, output_.GetTurn());

@@ -160,7 +160,7 @@ class Transport : public TransportBase<Interface::Transport>, public PacketOutpu
   VUnknownPointer<Service> CreateService(const VString& name);
 
   static constexpr TransportBuffers kReadBuffers{32768, 6};
-  // What was written ahead holds up the packets of all channels.
+  // Few, because channels can't take turns with packets that are in these buffers already.
   static constexpr TransportBuffers kWriteBuffers{32768, 2};
 
   const bool loopCheck_;

@@ -19,7 +19,7 @@ struct TransportBuffers {
   static constexpr size_t kSmallest = 256, kLargest = 16 << 20;
   static constexpr unsigned kMost = 1024;
 
-  // What is used of a wish. 0 stands for this object's own value.
+  // The value that an owner's wish leads to. A wish of 0 stands for this object's own value.
   size_t LimitSize(size_t bytes) const {
     return bytes == 0 ? size : std::clamp(bytes, kSmallest, kLargest);
   }
@@ -29,9 +29,11 @@ struct TransportBuffers {
   unsigned count;
 };
 
-// What a transport is in either version of the protocol: its partners, its socket and the room for
-// what that brings, its traces, and the record of its end. `Faces` joins the version's ITransport
-// and IPacketPump with ISocketSink and IHostnameResolverSink.
+// What the transports of SSH-1 and SSH-2 have in common: the socket and the bytes received from it,
+// the objects that they work with, traces, and the reason of the end.
+//
+// `Faces` joins the version's ITransport and IPacketPump with ISocketSink and
+// IHostnameResolverSink.
 template <class Faces>
 class TransportBase : public VUnknown<Faces> {
  public:

@@ -29,8 +29,8 @@ static std::unique_ptr<Cipher> Create(const char* name, int ssh1Number) {
   return name ? CreateCipher(name) : CreateCipherBySSH1Number(ssh1Number);
 }
 
-// The end of the text depends on all before it, in pieces as they come with several packets. The
-// expected bytes are those of OpenSSL.
+// The text is enciphered in pieces, like packets that follow each other. Its last bytes must be
+// those that OpenSSL gives.
 TEST(Ciphers, EncipherAsOthersDo) {
   const struct {
     const char* name;
@@ -84,7 +84,8 @@ static Bytes Packet(size_t size, size_t tagLength) {
   return packet;
 }
 
-// The second packet: GCM has counted its IV up by then, here over the end of its eight bytes.
+// The second of two packets is compared: before it, GCM's counter has passed from its highest value
+// to 0.
 TEST(AeadCiphers, SealAsOthersDo) {
   const Bytes iv = {1, 2, 3, 4, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
   const struct {

@@ -8,7 +8,8 @@ static std::vector<uint8_t> Copy(const SSHPacket& packet) {
   return {packet.GetView().begin(), packet.GetView().end()};
 }
 
-// Cut anywhere, or with any four bytes as the largest count there is.
+// Tries every beginning of the bytes, and then all of them with four set to FF, so that any length
+// among them becomes the largest there is.
 template <class IsRefused>
 static void Damage(const std::vector<uint8_t>& whole, IsRefused isRefused) {
   for (size_t length = 0; length < whole.size(); ++length) {

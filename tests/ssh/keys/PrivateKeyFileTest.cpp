@@ -252,7 +252,7 @@ TEST(PrivateKeyFile, ReadsSsh1Keys) {
   }
 }
 
-// Saving puts a new file in the old one's place: whoever fails leaves the old one as it was.
+// Saving puts a new file in the old one's place, so that a failure leaves the old one as it was.
 TEST(PrivateKeyFile, SavingReplacesTheFile) {
   TemporaryFolder folder;
   const std::string path = folder / "key", old = folder / "old", link = folder / "link";
@@ -272,7 +272,7 @@ TEST(PrivateKeyFile, SavingReplacesTheFile) {
   EXPECT_TRUE(std::filesystem::is_symlink(link));
   EXPECT_EQ(ReadTestFile(old), "before");
   EXPECT_FALSE(SaveKey(*key, folder / "missing/key", KeyFileFormat::OpenSSHPrivateV1));
-  // A passphrase that can't be encoded is not as good as none.
+  // A passphrase that can't be encoded doesn't lead to a key in clear.
   EXPECT_FALSE(SaveKey(*key, folder / "clear", KeyFileFormat::OpenSSHPrivateV1, L"half \xD800"));
 
   const std::string publicPath = folder / "key.pub";

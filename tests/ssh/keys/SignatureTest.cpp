@@ -140,8 +140,7 @@ TEST(Signature, RefusesWhatIsMalformed) {
   }
 }
 
-// The same numbers in other forms. A zero in front may be missing; more than the modulus may not be
-// there.
+// A signature may lack its leading zero. It may not have another one, or the modulus added to it.
 TEST(Signature, RsaTakesOneNumberOnly) {
   RSAPrivateKey key;
   ASSERT_TRUE(key.Generate(1024, {}));

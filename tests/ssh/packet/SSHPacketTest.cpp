@@ -90,7 +90,6 @@ static bool ReadText(SSHPacket& packet) {
   return (packet.*kGet)(text);
 }
 
-// Lengths that lie, and packets that end too early.
 TEST(SSHPacket, ReadsTheLowByteFirstWhenAskedTo) {
   SSHPacket packet;
   packet.PutUInt16(0x1234);
@@ -99,6 +98,7 @@ TEST(SSHPacket, ReadsTheLowByteFirstWhenAskedTo) {
   EXPECT_EQ(value, 0x3412);
 }
 
+// Lengths that lie, and packets that end too early.
 TEST(SSHPacket, RefusesWhatIsNotThere) {
   const struct {
     const wchar_t* bytes;
@@ -134,7 +134,7 @@ TEST(SSHPacket, TextFromThePeerCannotControlATerminal) {
   VUnicodeString text;
   EXPECT_TRUE(packet.GetUTF8String(text, true));
   EXPECT_EQ(text, L"a b\r\n\t [2J ");
-  EXPECT_FALSE(packet.GetUTF8String(text, true));  // not UTF-8: what came before, and read over
+  EXPECT_FALSE(packet.GetUTF8String(text, true));  // `text` ends before the byte that isn't UTF-8
   EXPECT_EQ(text, L"caf\u00E9 ");
   EXPECT_EQ(packet.GetRemaining(), 1u);
 }

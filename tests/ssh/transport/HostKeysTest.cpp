@@ -31,7 +31,7 @@ TEST(HostKeysTest, ThereIsOneForEachAlgorithmInTheOrderOfLoading) {
   EXPECT_TRUE(LoadHostKey(other.c_str()));
   EXPECT_TRUE(LoadHostKey(second.c_str()));
   EXPECT_EQ(GetLoadedAlgorithms(), (std::vector<std::string>{"ssh-dss", "ssh-rsa"}));
-  EXPECT_TRUE(IsHostKeyLoaded(first.c_str()));  // one like it
+  EXPECT_TRUE(IsHostKeyLoaded(first.c_str()));  // `second` has its algorithm
 
   EXPECT_EQ(FindHostKey("rsa-sha2-512"), GetHostKeys()[1].get());
   constexpr uint8_t kData[] = {1};

@@ -32,7 +32,7 @@ class HostilePeerTest : public testing::Test {
     close(peer_);
   }
 
-  // What of it the server took before it closed or stopped reading.
+  // How many of the bytes the server took before it closed or stopped reading.
   size_t Send(const Bytes& bytes) {
     size_t sent = 0;
     for (int idle = 0; sent < bytes.size() && idle < 20;) {

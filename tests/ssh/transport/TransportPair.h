@@ -134,7 +134,7 @@ class TransportPair {
   }
 
   void Start() { server->Start(StartClient().Get(), serverOwner.Get(), config.Get()); }
-  // The server's socket.
+  // Returns the server's end of the connection.
   SocketPointer StartClient() {
     client->SetClientObject(judge.Get());
     client->Start(MakeObject<VSelectSocket>(loop.Get()).Get(), clientOwner.Get(), config.Get());

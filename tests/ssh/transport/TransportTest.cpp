@@ -115,7 +115,7 @@ class StreamService final : public VUnknown<Service> {
   VUnknownPointer<Sender> sender_;
 };
 
-// A key exchange that a client can offer once somebody has said so.
+// Keeps the client's key exchange waiting until `answer` is called.
 class SlowMethod final : public IKexMethod {
  public:
   explicit SlowMethod(IKexTransport& transport) : transport_(transport) {}
@@ -254,7 +254,7 @@ TEST_F(TransportTest, PeerThatReadsNoAnswersCannotAskForEver) {
   EXPECT_TRUE(RunUntil([&] { return clientService->answers == kQuestions; }));
 }
 
-// As one does who opens a channel's window byte by byte.
+// The server sends such pieces if a client opens a channel's window byte by byte.
 TEST_F(TransportTest, PeerThatReadsNoDataCannotAskForSmallPiecesForEver) {
   constexpr uint32_t kQuestions = 500'000;
   ASSERT_NO_FATAL_FAILURE(Connect(0));
