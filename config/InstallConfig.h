@@ -3,7 +3,7 @@
 #include "config/profile/VProfile.h"
 #include "config/profile/VProfileStruct.h"
 
-// What the key store records of the installation itself.
+// What the settings store records of the installation itself.
 // No program uses this yet, only its tests.
 struct InstallConfig : VProfileStruct<InstallConfig> {
   VProfile2<VUnicodeString, VProfileSz> MainDirectory{L"Main Directory"};

@@ -42,8 +42,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   KovelConfig(const KovelConfig&);  // shares only the list of denied users
   ~KovelConfig();
 
-  // Reads the key store if the program runs with one, else the file. False with the reason in
-  // `error`: then the configuration must not be used. Warnings are logged.
+  // Reads the settings store if the program runs with one, else the file. False with the reason
+  // in `error`: then the configuration must not be used. Warnings are logged.
   bool Load(const wchar_t* path, IReportMessageParams& error);
 
   // The paths of all files that SubconfigurationNetworkMap and SubconfigurationUserMap name.
@@ -329,7 +329,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Number<uint32_t> TransportReceiveBufferSize{L"Transport Receive Buffer Size", 0, {0, L"bytes"}};
   Number<uint32_t> TransportReceiveBufferCount{L"Transport Receive Buffer Count", 0};
 
-  // Only the key store has these options. All but the last have no effect on this system.
+  // Only the settings store has these options. All but the last have no effect on this system.
   Flag EnableDomainControllerUser{L"Enable Domain Controller User", false};
   Flag LaunchRemoteExecUsingCommandShell{L"Launch Remote Exec Using Command Shell", false};
   Flag ForceTTYMode{L"Force TTY Mode", false};
@@ -338,8 +338,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   Flag UseUNIXFormatForSFTPFileListing{L"Use UNIX Format For SFTP File Listing", true};
 
   static std::span<const Option> GetOptions();
-  // Whether a file gives the option. With a key store, which holds every option, all count as
-  // given.
+  // Whether a file gives the option. With a settings store, which holds every option, all
+  // count as given.
   static bool IsGiven(const VProfileData& item);
 
   // The options that hold the command of a trigger.

@@ -483,7 +483,7 @@ bool KovelConfig::CheckChrootGroups(VProfileData&, IParser* parser, IReportMessa
 template <auto kItem>
 bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMessageParams& report) {
   const ProfileFilterList& table = this->*kItem;
-  if (!parser) return table.Validate(report);  // nothing has checked the key store's entries
+  if (!parser) return table.Validate(report);  // nothing has checked entries of the settings store
   // An empty table can be meant, unless it refuses all clients.
   if (table->IsEmpty() && kItem != &KovelConfig::ConnectionFilterTableV2) return true;
   const ConnectionFilterList filter = table.CreateFilterList(msg::ConnectionFilterNotValid);

@@ -72,7 +72,7 @@ bool FtpsListenAddress::Parse(BlockWords& words) {
 }
 
 bool FtpsListenAddress::Load(VProfileKey& key) {
-  uint32_t isRequired;  // older key stores have this in place of the level
+  uint32_t isRequired;  // older settings stores have this in place of the level
   if (key.ReadDword(L"Require Encrypted Connections", isRequired)) {
     requiredEncryptionLevel = isRequired ? 2 : 0;
   }

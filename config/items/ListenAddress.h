@@ -9,14 +9,14 @@ struct ListenAddress {
   VUnicodeString address;          // numeric, with or without a port: «0.0.0.0», «[::]:443»
   VUnicodeString certificatePath;  // may be empty
   bool certificateIsPasswordProtected = false;
-  VUnicodeString subkeyName;  // where the key store keeps it; empty for a new one
+  VUnicodeString subkeyName;  // where the settings store keeps it; empty for a new one
 
   // Takes the words that it knows out of an entry of the configuration file. False for an invalid
   // value.
   bool Parse(BlockWords& words);
   bool Load(VProfileKey& key);
   bool Save(VProfileKey& key, size_t position) const;
-  // These store only whether the certificate has a password: the key store never holds one.
+  // These store only whether the certificate has a password, and never the password itself.
   void LoadCredentials(VProfileKey& key);
   bool SaveCredentials(VProfileKey& key) const;
 
@@ -37,7 +37,7 @@ struct HttpListenAddress : ListenAddress {
 struct FtpsListenAddress : ListenAddress {
   static constexpr const wchar_t* kProgram = L"tervox-ftpsd";
 
-  bool useGlobalSettings = false;        // only kept in the key store; has no effect yet
+  bool useGlobalSettings = false;        // only kept in the settings store; has no effect yet
   uint32_t requiredEncryptionLevel = 2;  // 0: none, 1: to log in, 2: for all
   uint32_t clientCertificateAuthenticationMode = 0;  // 0: none, 1: requested, 2: required
   bool isLegacyEntry = false;  // stored before there was useGlobalSettings; not compared

@@ -2,8 +2,8 @@
 
 #include "config/profile/VProfileKey.h"
 
-// The base of forms (see VProfile.h) for items that only the configuration file sets: the key store
-// holds nothing of them.
+// The base of forms (see VProfile.h) for items that only the configuration file sets: the
+// settings store holds nothing of them.
 struct NotStored {
   template <class T>
   bool ReadValue(VProfileKey&, const wchar_t*, T&) const {

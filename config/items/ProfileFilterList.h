@@ -5,7 +5,7 @@
 #include "config/profile/VProfile.h"
 
 // Lists of filter entries. The configuration file has them as blocks (FilterBlock.h), the item and
-// the key store as the texts of the entries.
+// the settings store as the texts of the entries.
 
 struct FilterListForm : VProfileMultiSz {
   bool hasPort;
@@ -24,8 +24,8 @@ class ProfileFilterList : public VProfile2<VStringArray, FilterListForm>,
   // Leaves out invalid entries and logs them: with msg::ConnectionFilterNotValid or
   // msg::PortForwardFilterNotValid.
   ConnectionFilterList CreateFilterList(uint32_t refusal) const;
-  // False for an invalid entry, which only the key store can hold. It must not be left out: its
-  // clients might get in.
+  // False for an invalid entry, which only the settings store can hold. It must not be left out:
+  // its clients might get in.
   bool Validate(IReportMessageParams& report) const override;
 };
 

@@ -10,7 +10,7 @@
 #include "config/items/EntryWarnings.h"
 #include "config/items/ItemMessages.h"
 
-// It means HTTPS, but existing key stores have this name.
+// It means HTTPS, but existing settings stores have this name.
 static constexpr const wchar_t* kRedirectName = L"Redirect HTTP Listen Addresses to HTTP";
 
 template <class Address>

@@ -7,9 +7,9 @@
 
 #include "config/profile/VProfileKey.h"
 
-// How the key store keeps a list of records: a key with a sub-key for each, «Action [0]», «Action
-// [1]» and so on. A record keeps the name of its sub-key from its load to the next save; the list
-// keeps an object of this class beside its records.
+// How the settings store keeps a list of records: a key with a sub-key for each, «Action [0]»,
+// «Action [1]» and so on. Each record remembers the name of its sub-key, so that it is saved there
+// again. The container of the records has an object of this class as a member.
 class NumberedSubkeys {
  public:
   explicit NumberedSubkeys(const wchar_t* prefix) : prefix_(prefix) {}  // «Action»

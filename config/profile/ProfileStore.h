@@ -4,8 +4,8 @@
 
 #include "config/profile/VProfileKey.h"
 
-// The daemon's key store, which takes the place of the text configuration file when it runs with
-// «-store inifile».
+// The settings store, a tree of named settings. It takes the place of the text configuration file
+// when the daemon runs with «-store inifile».
 
 // Called once at start-up. The folder is the configuration path.
 void SetProfileStoreRoot(const wchar_t* folder);

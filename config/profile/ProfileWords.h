@@ -3,7 +3,7 @@
 #include "config/profile/VProfile.h"
 
 // Settings that the configuration file writes as a word, in upper or lower case: VProfile<Syslog>
-// and so on. The key store holds their numbers.
+// and so on. The settings store holds their numbers.
 
 // «LOG_DAEMON», «LOG_LOCAL0» to «LOG_LOCAL7»: the system's facility codes.
 enum class Syslog : uint32_t {

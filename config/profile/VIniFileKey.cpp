@@ -78,7 +78,7 @@ class VIniFileKey final : public VProfileKey {
     if (value) {
       out = *value;
     } else {
-      SetFailure(VReportMessageParams(msg::KeyValueOfOtherType).With(name).With(GetFilePath()));
+      SetFailure(VReportMessageParams(msg::StoreValueOfOtherType).With(name).With(GetFilePath()));
     }
     return value;
   }
@@ -122,15 +122,16 @@ void VIniFileKey::Load() {
   VTextFile file;
   if (!OpenLocked(file, kGenericRead, FileDisposition::OpenExisting)) {
     if (VGetLastError() != ENOENT) {
-      SetIncomplete(DescribeFileError(msg::KeyFileNotOpened, GetFilePath()));
+      SetIncomplete(DescribeFileError(msg::StoreFileNotOpened, GetFilePath()));
     }
     return;
   }
   file.Seek(0, SEEK_SET);  // what was read before the lock was held doesn't count
   const uint32_t badLine = ReadIniValues(file, *values_);
   if (badLine == 0) return;
-  SetIncomplete(
-      VReportMessageParams(msg::KeyFileNotValid).With(GetFilePath()).With(std::to_string(badLine)));
+  SetIncomplete(VReportMessageParams(msg::StoreFileNotValid)
+                    .With(GetFilePath())
+                    .With(std::to_string(badLine)));
 }
 
 void VIniFileKey::SetIncomplete(const VReportMessageParams& reason) {
@@ -191,7 +192,7 @@ bool VIniFileKey::Save() {
   if (readOnly_ || incomplete_) return false;
   VFile lock;
   if (!LockForWriting(lock) || !ReplaceFile(lock)) {
-    ReportMessage(topic::kError, DescribeFileError(msg::KeyFileNotSaved, GetFilePath()));
+    ReportMessage(topic::kError, DescribeFileError(msg::StoreFileNotSaved, GetFilePath()));
     return false;
   }
   changed_ = false;

@@ -4,8 +4,8 @@
 
 #include "config/profile/VProfileKey.h"
 
-// The key store as a tree of files. The values of a key stand in the file <path>.ini, its sub-keys
-// lie in the folder <path>; IniValues.h shows the format.
+// The settings store as a tree of files. The values of a key stand in the file <path>.ini, its
+// sub-keys lie in the folder <path>; IniValues.h shows the format.
 //
 // Processes share the files. A changed file is replaced as a whole, so that readers find the old or
 // the new one, also after a crash; of two writers the later one counts. If an entry of a file can't

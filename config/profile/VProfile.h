@@ -11,7 +11,7 @@
 //   Bind(config.Port);
 //   Run(config.UserShell->c_str());
 //
-// Form says how a T is written in the configuration file and kept in the key store. It has, as
+// Form says how a T is written in the configuration file and kept in the settings store. It has, as
 // const member functions where it can:
 //
 //   bool ParseValue(T& out, const VString& text, IParser& parser, IReportMessageParams& report);

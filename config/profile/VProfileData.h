@@ -4,8 +4,8 @@
 #include "config/profile/VProfileKey.h"
 
 // One item of the configuration: a value under a name. It is parsed from the configuration file, or
-// read from a key of the key store and written to it. An item that the file doesn't name keeps its
-// default.
+// read from a key of the settings store and written to it. An item that the file doesn't name keeps
+// its default.
 //
 // A copy has the same name, too. VProfile2::SetValue changes only the value.
 class VProfileData {
@@ -13,7 +13,7 @@ class VProfileData {
   virtual ~VProfileData() = default;
   VProfileData& operator=(const VProfileData&) = delete;
 
-  // The name in the key store, «Enable User Database».
+  // The name in the settings store, «Enable User Database».
   const wchar_t* GetName() const { return name_; }
   // The name in the configuration file, «EnableUserDatabase»; there its case doesn't matter.
   VUnicodeString GetOptionName() const;

@@ -14,8 +14,9 @@ struct ProfileValueEntry {
   ProfileValueType type;
 };
 
-// A key of the key store: named, typed values and named sub-keys. A key that doesn't exist yet is
-// an empty one; it comes into being when it is saved with a value. Names are case-sensitive.
+// A key of the settings store (ProfileStore.h): named, typed values and named sub-keys. A key that
+// doesn't exist yet is an empty one; it comes into being when it is saved with a value. Names are
+// case-sensitive.
 //
 // Reads answer false, and leave the caller's output alone, when the name has no value of that type.
 // Writes answer false, and keep the old value, for what the store can't represent. A write replaces

@@ -357,15 +357,15 @@ TEST_F(KovelTest, HyphensInOptionNamesMayBeLeftOut) {
   }
 }
 
-class KeyStoreTest : public KovelTest {
+class SettingsStoreTest : public KovelTest {
  protected:
-  KeyStoreTest() { UseStore(); }
+  SettingsStoreTest() { UseStore(); }
 
   void UseStore() { SetProfileStoreRoot(InFolder("store").c_str()); }
   std::string ReadStore() { return ReadTestFile(folder_ / "store/Server.ini"); }
 };
 
-TEST_F(KeyStoreTest, KeepsAndReloadsTheConfiguration) {
+TEST_F(SettingsStoreTest, KeepsAndReloadsTheConfiguration) {
   SetProfileStoreRoot(L"");
   KovelConfig written;
   EXPECT_EQ(Load(written,
@@ -389,7 +389,7 @@ TEST_F(KeyStoreTest, KeepsAndReloadsTheConfiguration) {
   EXPECT_EQ(read.GetTriggers(TriggerEvent::Login).size(), 1u);
 }
 
-TEST_F(KeyStoreTest, CanDoWithoutCredentials) {
+TEST_F(SettingsStoreTest, CanDoWithoutCredentials) {
   KovelConfig config;
   for (const bool isEnabled : {false, true}) {
     EnableStoredCredentials(config, isEnabled);
@@ -398,7 +398,7 @@ TEST_F(KeyStoreTest, CanDoWithoutCredentials) {
   }
 }
 
-TEST_F(KeyStoreTest, GetsTheDefaultsOfWhatItLacks) {
+TEST_F(SettingsStoreTest, GetsTheDefaultsOfWhatItLacks) {
   {
     const auto key = OpenProfileStore()->OpenSubKey(L"Server");
     key->WriteDword(L"Maximum Authentication Retries", 0);
@@ -420,7 +420,7 @@ TEST_F(KeyStoreTest, GetsTheDefaultsOfWhatItLacks) {
   EXPECT_NE(ReadStore().find("D:\"Port\"=00000016\n"), std::string::npos);
 }
 
-TEST_F(KeyStoreTest, RefusesWhatAFileCouldNotHold) {
+TEST_F(SettingsStoreTest, RefusesWhatAFileCouldNotHold) {
   const struct {
     std::function<void(VProfileKey&)> write;
     const char* message;
@@ -448,7 +448,7 @@ TEST_F(KeyStoreTest, RefusesWhatAFileCouldNotHold) {
 }
 
 // What stands behind the bad line is lost: a confined user would see the whole file system.
-TEST_F(KeyStoreTest, RefusesAKeyThatIsNotWhole) {
+TEST_F(SettingsStoreTest, RefusesAKeyThatIsNotWhole) {
   const std::string addresses = folder_ / "store/Server/HTTPS Listen Addresses";
   std::filesystem::create_directories(addresses);
   for (const std::string& file :
@@ -458,7 +458,7 @@ TEST_F(KeyStoreTest, RefusesAKeyThatIsNotWhole) {
     VReportMessageParams error;
     EXPECT_FALSE(config.Load(L"", error));
     EXPECT_EQ(VWideToLocale(error.GetText()),
-              "Invalid entry on line 1 of the key store file '" + file + "'\n");
+              "Invalid entry on line 1 of the settings store file '" + file + "'\n");
     std::filesystem::remove(file);
   }
   const std::string server = folder_ / "store/Server.ini";
@@ -470,7 +470,7 @@ TEST_F(KeyStoreTest, RefusesAKeyThatIsNotWhole) {
   VReportMessageParams error;
   EXPECT_FALSE(config.Load(L"", error));
   EXPECT_EQ(VWideToLocale(error.GetText()),
-            "The value 'Restrict SFTP To Home' of the key store "
+            "The value 'Restrict SFTP To Home' of the settings store "
             "file '" +
                 server + "' has another type than the option\n");
   EXPECT_EQ(ReadTestFile(server), text);

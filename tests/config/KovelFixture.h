@@ -41,7 +41,7 @@ class KovelTest : public ConfigTest {
     return message;
   }
 
-  // All that the key store holds of a configuration.
+  // All that the settings store holds of a configuration.
   std::string Store(KovelConfig config) {
     const VUnicodeString root = InFolder("compared");
     std::filesystem::remove_all(folder_ / "compared");

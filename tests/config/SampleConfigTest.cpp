@@ -76,7 +76,7 @@ TEST_F(KovelTest, TheSampleShowsTheDefaults) {
   EXPECT_EQ(GetEntries(shown.ConnectionFilterTableV2), GetEntries(built.ConnectionFilterTableV2));
   EXPECT_EQ(GetEntries(shown.PortForwardFilterTableV2), GetEntries(built.PortForwardFilterTableV2));
 
-  // All others are in the key store.
+  // The settings store holds all others.
   for (KovelConfig* config : {&shown, &built}) {
     config->ConnectionFilterTableV2.SetValue({});
     config->PortForwardFilterTableV2.SetValue({});

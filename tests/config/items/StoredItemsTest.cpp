@@ -71,7 +71,7 @@ TEST_F(ListenAddressesTest, AreChecked) {
   }
 }
 
-TEST_F(ListenAddressesTest, ReturnFromTheKeyStore) {
+TEST_F(ListenAddressesTest, ReturnFromTheSettingsStore) {
   FtpsListenAddressArray list({L"0.0.0.0:990", L"[::]:990"});
   list[1].certificatePath = L"/cert";
   list[1].certificateIsPasswordProtected = true;
@@ -165,7 +165,7 @@ TEST_F(ItemsTest, FilterLists) {
                                  "': Invalid white list entry: I,10.1.2.300,\n",
                          }));
 
-  // Entries of the key store were never looked at.
+  // Nothing else has checked entries of the settings store.
   VReportMessageParams report;
   EXPECT_TRUE(options_.Filters.Validate(report));
   options_.Filters.SetValue({L"N,deny,10.0.0.0/40,0"});

@@ -126,7 +126,7 @@ TEST_F(VIniFileKeyTest, AFileThatIsNotReadToItsEndStays) {
     EXPECT_FALSE(key->IsWhole(reason));
     EXPECT_EQ(VWideToLocale(reason.GetText()), "Invalid entry on line " +
                                                    std::to_string(c.badLine) +
-                                                   " of the key store file '" + file_ + "'\n");
+                                                   " of the settings store file '" + file_ + "'\n");
   }
 
   std::filesystem::remove(file_);
@@ -152,7 +152,7 @@ TEST_F(VIniFileKeyTest, ASaveKeepsOwnerAndModeOrTheOldFile) {
     const FileSizeLimit limit(5000);
     EXPECT_FALSE(key->Save());
     EXPECT_EQ(ReadFile(), before);
-    EXPECT_EQ(log_->texts, (std::vector<std::string>{"0 Unable to save the key store file '" +
+    EXPECT_EQ(log_->texts, (std::vector<std::string>{"0 Unable to save the settings store file '" +
                                                      file_ + "' : File too large\n"}));
   }
   // The key tried again when it was destroyed.

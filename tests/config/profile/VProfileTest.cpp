@@ -50,7 +50,7 @@ TEST_F(VProfileTest, KnowsWhatHasToBeSaved) {
   EXPECT_FALSE(port.LoadFromKey(*key));
 }
 
-TEST_F(VProfileTest, TheKeyStoreReloadsTheSameValues) {
+TEST_F(VProfileTest, TheSettingsStoreReloadsTheSameValues) {
   VReportMessageParams report;
   {
     TestOptions options;
