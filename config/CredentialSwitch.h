@@ -10,5 +10,5 @@ inline void EnableStoredCredentials(KovelConfig& config, bool enabled) {
   config.FTPSImplicitListenAddressesV2.EnableStoredCredentials(enabled);
   config.HTTPSListenAddresses.EnableStoredCredentials(enabled);
   config.HTTPListenAddresses.EnableStoredCredentials(enabled);
-  config.UserDatabaseLocalUserName.SetEnabled(enabled);
+  config.UserDatabaseLocalUserName.SetStored(enabled);
 }

@@ -54,7 +54,7 @@ bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
 // Checks the options together, and sets what follows from them. Called again after each
 // sub-configuration.
 bool KovelConfig::Complete(IReportMessageParams& error) {
-  if (!CheckHome(error)) return false;
+  if (!CheckHomeOrRoots(error)) return false;
   WarnOfMistakes();
   FillInFromOlderOptions();
   CompleteAddresses();

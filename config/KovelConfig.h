@@ -367,14 +367,14 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   template <auto kItem>
   bool CheckFilter(VProfileData& item, IParser* parser, IReportMessageParams& report);
   Check CheckCompressionLevel, CheckChannelSizes, CheckTriggerLimit, CheckChrootUsers,
-      CheckChrootGroups, CheckLocalUser, CheckKeyFolder, CheckHomeTemplate, CheckUmask, NoteHome,
+      CheckChrootGroups, CheckLocalUser, CheckKeyFolder, CheckHomeTemplate, CheckUmask, NotePlace,
       CheckSharing, CheckHostKeyAlgorithms, CheckMethods, CheckTlsVersions;
 
   bool LoadKey(VProfileKey& key, IReportMessageParams& error);
   bool Complete(IReportMessageParams& error);
   // False if there are both RestrictSFTPToHome and virtual directories. Asked only after the whole
   // file was read, as a sub-configuration may replace the one by the other.
-  bool CheckHome(IReportMessageParams& error) const;
+  bool CheckHomeOrRoots(IReportMessageParams& error) const;
   void FillInFromOlderOptions();
   void CompleteAddresses();
   void SetTriggers();
@@ -389,5 +389,5 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   TriggerGroupMap triggers_;
   std::shared_ptr<DenyUsersFilterList> denyUsers_ = std::make_shared<DenyUsersFilterList>();
   mutable uint16_t lastPassivePort_ = 0;
-  ConfigPlace homePlace_;  // of RestrictSFTPToHome or SFTPVirtualDirectories, the later one
+  ConfigPlace notedPlace_;  // of RestrictSFTPToHome or SFTPVirtualDirectories, the later one
 };

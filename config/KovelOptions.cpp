@@ -133,7 +133,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::AllowSHA1AlgorithmsForRSAKeys>},
       {Item<&K::AccessControl>},
       {Item<&K::SFTPCommandControl>},
-      {Item<&K::SFTPVirtualDirectories>, &K::NoteHome},
+      {Item<&K::SFTPVirtualDirectories>, &K::NotePlace},
       {Item<&K::HostKeyDatabaseLocation>},
       {Item<&K::FireFileTriggersOnError>},
       {Item<&K::UseShortUsernameForTriggers>},
@@ -182,7 +182,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::XAuthLocation>, nullptr, kOnlyInMainFile},
       {Item<&K::DefaultUmask>, &K::CheckUmask, kOnlyInMainFile},
       {Item<&K::EnableUmaskDiscovery>, nullptr, kOnlyInMainFile},
-      {Item<&K::RestrictSFTPToHome>, &K::NoteHome},
+      {Item<&K::RestrictSFTPToHome>, &K::NotePlace},
       {Item<&K::ResolveHostnamesForUtmp>, nullptr, kOnlyInMainFile},
       {Item<&K::DenyRoot>, nullptr, kOnlyInMainFile},
       {Item<&K::PublickeyPathPermissionChecking>, nullptr, kOnlyInMainFile},
@@ -538,14 +538,14 @@ bool KovelConfig::CheckUmask(VProfileData&, IParser* parser, IReportMessageParam
   return Refuse(parser, reason, report);
 }
 
-bool KovelConfig::NoteHome(VProfileData&, IParser* parser, IReportMessageParams&) {
-  if (parser) homePlace_ = {parser->GetFileName(), parser->GetLineNumber()};
+bool KovelConfig::NotePlace(VProfileData&, IParser* parser, IReportMessageParams&) {
+  if (parser) notedPlace_ = {parser->GetFileName(), parser->GetLineNumber()};
   return true;
 }
 
-bool KovelConfig::CheckHome(IReportMessageParams& error) const {
+bool KovelConfig::CheckHomeOrRoots(IReportMessageParams& error) const {
   if (!RestrictSFTPToHome || SFTPVirtualDirectories->empty()) return true;
-  const auto reason = homePlace_.Describe(VReportMessageParams(msg::HomeOrVirtualDirectories));
+  const auto reason = notedPlace_.Describe(VReportMessageParams(msg::HomeOrVirtualDirectories));
   error.CopyFrom(&reason);
   return false;
 }

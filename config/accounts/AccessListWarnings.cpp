@@ -66,7 +66,7 @@ void WarnOfLateMembers(std::span<const AccessControlList* const> lists,
   }
 }
 
-uint32_t FindForgotten(const AccessControlList& list, uint32_t rights) {
+uint32_t FindRightsForNobody(const AccessControlList& list, uint32_t rights) {
   uint32_t allowed = 0, deniedToAll = 0;
   for (const Entry& entry : list.GetEntries()) {
     if (entry.isAllow) allowed |= entry.rights;

@@ -31,6 +31,6 @@ void WarnOfLateMembers(std::span<const AccessControlList* const> lists,
 
 // Those of the rights that nobody has, though the list doesn't say so plainly: no entry allows them
 // or denies them to everybody, or one entry allows them and another denies them to everybody.
-uint32_t FindForgotten(const AccessControlList& list, uint32_t rights);
+uint32_t FindRightsForNobody(const AccessControlList& list, uint32_t rights);
 // Whether an entry allows only some of the rights.
 bool AllowsSomeOnly(const AccessControlList& list, uint32_t rights);

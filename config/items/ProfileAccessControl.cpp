@@ -64,17 +64,17 @@ static bool AddNames(AccessControlList& out, const NamesList& list, uint32_t rig
 
 // A right that no entry allows is refused to all users. An administrator who only denies it to some
 // may think that the others have it, and that rights without an entry are allowed.
-void AccessRightsForm::WarnOfForgotten(const AccessControlList& list, uint32_t expected,
-                                       const IParser& parser) const {
-  VStringArray forgotten;
+void AccessRightsForm::WarnOfRightsForNobody(const AccessControlList& list, uint32_t expected,
+                                             const IParser& parser) const {
+  VStringArray names;
   uint32_t rights = 0;
   for (const RightWord& word : words) {
-    if (FindForgotten(list, word.rights & ~rights) == 0) continue;
-    forgotten.Add(word.word);
+    if (FindRightsForNobody(list, word.rights & ~rights) == 0) continue;
+    names.Add(word.word);
     rights |= word.rights;
   }
   if ((rights & expected) == 0) return;
-  parser.Warn(msg::RightsForNobody, VJoinStrings(forgotten, L", "));
+  parser.Warn(msg::RightsForNobody, VJoinStrings(names, L", "));
 }
 
 bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, IParser& parser,
@@ -105,7 +105,7 @@ bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, I
   // worth a warning then.
   const bool isException = clauses.GetCount() == 1 && denied != 0;
   const bool isUseful = (allowed & usual) != 0 && !isException;
-  WarnOfForgotten(out, isUseful ? named | needed : ~0u, parser);
+  WarnOfRightsForNobody(out, isUseful ? named | needed : ~0u, parser);
   return true;
 }
 

@@ -52,8 +52,8 @@ struct AccessRightsForm : NotStored {
                   IReportMessageParams& report) const;
 
  private:
-  void WarnOfForgotten(const AccessControlList& list, uint32_t expected,
-                       const IParser& parser) const;
+  void WarnOfRightsForNobody(const AccessControlList& list, uint32_t expected,
+                             const IParser& parser) const;
 };
 
 class ProfileAccessControl : public ProfileAccessLists<AccessControlList, AccessRightsForm> {

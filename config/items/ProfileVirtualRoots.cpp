@@ -65,7 +65,7 @@ class RootReader {
         !ReadAccessLists(root.accessList, "{" + text.GetRest())) {
       return false;
     }
-    if (FindForgotten(root.accessList, root_right::kUse) != 0) {
+    if (FindRightsForNobody(root.accessList, root_right::kUse) != 0) {
       parser_.Warn(msg::RootForNobody, root.alias.IsEmpty() ? head_ : root.alias);
     }
     if (root.IsUnrestricted() && AllowsSomeOnly(root.accessList, root_right::kAll)) {

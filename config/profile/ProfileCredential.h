@@ -9,11 +9,11 @@ class ProfileCredential : public VProfile2<VUnicodeString, VProfileName> {
   using VProfile2::VProfile2;
 
   // Whether the settings store holds the name. No program calls this yet.
-  void SetEnabled(bool enabled) { isEnabled_ = enabled; }
+  void SetStored(bool isStored) { isStored_ = isStored; }
 
-  bool LoadFromKey(VProfileKey& key) override { return isEnabled_ && VProfile2::LoadFromKey(key); }
-  bool SaveToKey(VProfileKey& key) override { return !isEnabled_ || VProfile2::SaveToKey(key); }
+  bool LoadFromKey(VProfileKey& key) override { return isStored_ && VProfile2::LoadFromKey(key); }
+  bool SaveToKey(VProfileKey& key) override { return !isStored_ || VProfile2::SaveToKey(key); }
 
  private:
-  bool isEnabled_ = true;
+  bool isStored_ = true;
 };

@@ -64,14 +64,14 @@ TEST_F(KeyTreeTest, TheLongestNameAllowedCanBeStored) {
   EXPECT_EQ(report.GetMessageId(), msg::FileNameTooLong);
 }
 
-TEST_F(KeyTreeTest, ADisabledCredentialStaysOutOfTheStore) {
+TEST_F(KeyTreeTest, ACredentialCanBeKeptOutOfTheStore) {
   const auto key = root_->OpenSubKey(L"Server");
   ProfileCredential first(L"Account", L"ann"), second(L"Account", L"bob");
   first.SaveToKey(*key);
-  second.SetEnabled(false);
+  second.SetStored(false);
   second.SaveToKey(*key);
   EXPECT_FALSE(second.LoadFromKey(*key));
-  second.SetEnabled(true);
+  second.SetStored(true);
   EXPECT_TRUE(second.LoadFromKey(*key));
   EXPECT_EQ(second.GetValue(), L"ann");
 }
