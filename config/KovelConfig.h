@@ -61,7 +61,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // Only called to test the configuration, as they may wait for file servers and directory
   // services.
   void WarnOfMissingPaths() const;    // which sessions need
-  void WarnOfLimitedMembers() const;  // entries for users that their groups' entries make useless
+  void WarnOfLimitedMembers() const;  // users' entries that an entry for their group makes useless
 
   // See AccessControlList::ResolveEntries.
   bool ResolveAccessLists(AccessControlList::Warnings warnings, IReportMessageParams& error);

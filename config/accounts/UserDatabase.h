@@ -89,9 +89,9 @@ class UserDatabase {
   bool isModified_ = false;
 
  private:
-  // An entity's place in a written file. Earlier versions would give it the same one, so the same
-  // changes still give the same file. They kept entities in a hash table, and wrote them bucket by
-  // bucket, in each bucket the latest one first. No program relies on this order.
+  // An entity's place in a written file. The order is that of earlier versions, which kept entities
+  // in a hash table and wrote them bucket by bucket, in each bucket the latest one first. No
+  // program relies on it.
   struct Place {
     uint32_t bucket = 0;
     int64_t sequence = 0;

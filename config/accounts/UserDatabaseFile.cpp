@@ -39,8 +39,8 @@ void UserDatabaseFile::SetEnabled(bool enabled) {
   isEnabled_ = enabled;
   if (enabled) return;
   Clear();
-  loaded_.reset();  // the file counts as changed from now on
-  status_.reset();
+  loaded_.reset();
+  status_.reset();  // the file counts as changed from now on
 }
 
 // ---- Reading ----

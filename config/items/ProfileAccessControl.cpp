@@ -83,7 +83,7 @@ bool AccessRightsForm::ParseValue(AccessControlList& out, const VString& text, I
   if (!parser.ReadList(clauses, text, report)) return false;
   out.Clear();
   uint32_t named = 0, allowed = 0, denied = 0;
-  std::map<uint32_t, std::vector<NamesList>> listsOf;  // a right, which may be named again
+  std::map<uint32_t, std::vector<NamesList>> listsOf;  // by right, as one may be named twice
   for (const VUnicodeString& clause : clauses) {
     VUnicodeString word;
     VString block;

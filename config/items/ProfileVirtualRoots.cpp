@@ -160,8 +160,8 @@ class RootReader {
     const auto fail = [&](uint32_t id) {
       return parser_.Fail(report_, id, parser_.FindPlace(entry));
     };
-    // Permissions on a line of their own would be read as a name, and the user above them would
-    // have them all.
+    // «perm={read}» on a line of its own would be read as a name, and the user on the line above
+    // would have every permission.
     if (parts[0].IsEmpty() || parts[0].find(L'=') != VUnicodeString::npos) {
       return fail(msg::RootParameterUnknown);
     }

@@ -14,7 +14,7 @@
 //   }
 //
 // The parts of a root come in this order; Protocol Local may be left out. A name without
-// permissions has them all; «home» makes the root the home of the users that it stands with.
+// «perm» has every permission; «home» makes the root the home of the users that it stands with.
 struct VirtualRootsForm : NotStored {
   bool ParseValue(VirtualRootArray& out, const VString& text, IParser& parser,
                   IReportMessageParams& report) const;

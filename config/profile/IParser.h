@@ -29,8 +29,8 @@ class IParser {
   virtual bool ReadBlock(VString& out, const VString& value, IReportMessageParams& report) = 0;
   // The entries of a block, split at commas and ends of lines, but not at those inside an entry's
   // own braces. An entry also ends behind its braces: «login{…} shell{…}» are two. With
-  // `noSplitAfterGroup` it may go on there, as in «ann:perm={read}:home». Its braces may begin on
-  // the line after their word.
+  // `noSplitAfterGroup` it may go on there, as in «ann:perm={read}:home». An entry's braces may
+  // begin on the next line.
   virtual bool ReadList(VStringArray& out, const VString& value, IReportMessageParams& report,
                         bool noSplitAfterGroup = false) = 0;
   // A list whose entries have braces of their own, «{ {…} {…} }»: gives what stands inside each.
@@ -49,7 +49,8 @@ class IParser {
     return {GetFileName(), FindLine(word)};
   }
 
-  // For refusals: these put a message into the report and answer false.
+  // For refusals: these put a message into the report and answer false. Callers that go on all the
+  // same use the message as a warning.
   //
   //   if (!IsValid(value)) return parser.Fail(report, msg::BooleanNotValid);
 

@@ -7,7 +7,8 @@
 // read from a key of the settings store and written to it. An item that the file doesn't name keeps
 // its default.
 //
-// A copy has the same name, too. VProfile2::SetValue changes only the value.
+// Items can't be assigned, as that would change the name, too. VProfile2::SetValue changes only the
+// value.
 class VProfileData {
  public:
   virtual ~VProfileData() = default;

@@ -10,8 +10,8 @@
 // The forms that most items use; VProfile.h says what a form is.
 
 // Parses the number at the start of the text. What follows is ignored with a warning, which names
-// the unit that the number has. It is refused if it is a digit that the base lacks («08»), or if
-// `unit` is days and it could mean many more («10y»). Failures carry the system's text of EINVAL or
+// `unit`. But the text is refused if a digit follows that the base lacks («08»), or if the unit is
+// days and the rest could mean many more («10y»). Failures carry the system's text of EINVAL or
 // ERANGE.
 bool ParseProfileNumber(int64_t& out, const VString& text, int base, int64_t minimum,
                         int64_t maximum, const IParser& parser, IReportMessageParams& report,
