@@ -184,19 +184,19 @@ static bool AsksToClose(const HttpHeaders& headers) {
 }
 
 bool HttpProcessor::IsLastRequest() const {
-  return AsksToClose(headers_) || isRetired_ || IsRestUnread();
+  return AsksToClose(headers_) || isRetired_ || LeavesRestUnread();
 }
 
 // If much of a body is still to come, browsers read the answer only when they have sent all of it,
 // or when the connection closes. So it closes for them. From other clients the rest is read: many
 // would take the close for a lost connection, and send the request again.
-bool HttpProcessor::IsRestUnread() const {
+bool HttpProcessor::LeavesRestUnread() const {
   return data_.IsNextRequestInDoubt() || (isBrowser_ && data_.IsMuchMissing());
 }
 
 bool HttpProcessor::FinishRequest() {
   const bool isBodyRead = data_.DiscardBody();
-  if (!isBodyRead && !IsRestUnread()) return false;  // more of it comes
+  if (!isBodyRead && !LeavesRestUnread()) return false;  // more of it comes
   if (!isBodyRead || isLastRequest_) {
     connection_->CloseAfterWrites();
     return false;

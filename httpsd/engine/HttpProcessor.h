@@ -14,7 +14,7 @@
 // read.
 //
 // The connection is kept after a request, unless
-// - the client asks to close it, the daemon ends or has a new configuration (Retire), or the rest
+// - the client asks to close it, the master ends or has a new configuration (Retire), or the rest
 //   of the body isn't read: a browser still has more than 16 MiB to send, or the server can't tell
 //   where the next request begins. IsLastRequest asks for these when the head of the answer is
 //   sent, which tells the client;
@@ -32,9 +32,10 @@ class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink 
     uint32_t flags;
   };
   void Start(Mode mode, const std::optional<Tls>& tls);
-  // Called at time-outs and at SIGTERM. A request that has no answer yet gets 408.
+  // Called at time-outs, and if this process gets SIGTERM. A request that has no answer yet gets
+  // 408.
   void Disconnect();
-  // To be called when the daemon ends or has a new configuration: the connection closes after the
+  // To be called when the master ends or has a new configuration: the connection closes after the
   // request that is under way. With `awaitsFirst`, a client that hasn't sent any request yet may
   // still send one.
   void Retire(bool awaitsFirst);
@@ -112,7 +113,7 @@ class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink 
   bool NeedsInput() const;
   bool IsRequestUnderWay() const;
   bool IsLastRequest() const;
-  bool IsRestUnread() const;  // whether the connection closes instead of reading the body's rest
+  bool LeavesRestUnread() const;
 
   void Touch();
   void LogRequestLine();

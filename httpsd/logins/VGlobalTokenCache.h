@@ -24,7 +24,7 @@ class VGlobalTokenCache {
   static constexpr time_t kRetentionSeconds = 1800;  // for the reason why a token has ended
 
   using EndedList = std::vector<EndedLogin>;
-  // A connection's use of a token. It begins within a request.
+  // A connection's use of a token. The request that starts it needs no BeginRequest.
   struct Hold {
     size_t index;
     SharedLogin login;  // as it was at that time
@@ -52,8 +52,9 @@ class VGlobalTokenCache {
   void EndRequest(const Hold& hold, std::optional<mode_t> umask = {});
   // Called by the process itself, and by the master when the process has ended. ForAnotherLogin
   // means that the connection changes to another log-in, as when a proxy sends another user's
-  // request. After that, a log-in by password stays valid without a connection, at most until its
-  // passwordExpiry. It ends earlier if it is idle, or if a connection that uses it logs off.
+  // request. If the log-in that it leaves is one by password, this then stays valid without a
+  // connection, at most until its passwordExpiry. It ends earlier if it is idle, or if a connection
+  // that uses it logs off.
   enum class Leaving { Closed, LoggedOff, ForAnotherLogin };
   void RemoveConnection(pid_t process, EndedList& ended, Leaving why = Leaving::Closed);
 

@@ -31,7 +31,7 @@ class HttpHeaders {
   // Reads the complete lines at the start of `input`, up to the end of the block, and returns how
   // many bytes they have. If the block is malformed or too large, the client gets an error that
   // closes the connection, and IsComplete stays false. A request without "Host", or one that
-  // accepts no plain content, gets an error, too, but is complete.
+  // accepts only compressed content, gets an error, too, but is complete.
   size_t Read(std::string_view input);
   bool IsComplete() const { return state_ == State::Complete; }
   bool IsMalformed() const { return state_ == State::Malformed; }

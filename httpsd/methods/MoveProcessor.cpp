@@ -32,8 +32,8 @@ void MoveProcessor::ProcessData(HttpData&) {
     return RefuseOverwrite();
   }
 
-  // A directory that isn't empty is replaced only if CheckPaths has found it and allowed that.
-  // Otherwise, another client has put files there since.
+  // Unless CheckPaths has allowed to replace a directory with all that it holds, the destination
+  // was missing or empty. Files that are there now are another client's, and must stay.
   const bool mustBeEmpty = sourceIsDirectory_ && !(destinationExists_ && mayReplaceTree_);
   const uint32_t flags = !overwrite_   ? 0
                          : mustBeEmpty ? +rename_flag::kNative

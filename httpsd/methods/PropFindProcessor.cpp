@@ -72,14 +72,14 @@ Status PropFindProcessor::AddMember(const std::string& path, const SSH2::SftpAtt
   if (entered) {
     request_->AddResponse(answer_, file_calls::ToClient(path), *shown);
   } else {
-    AddClosedFolder(path);
+    AddUnreadableFolder(path);
   }
   return {};
 }
 
 // Lists a folder that can't be opened as a failure. If it looked empty, clients would delete their
 // copies of its files.
-void PropFindProcessor::AddClosedFolder(const std::string& path) {
+void PropFindProcessor::AddUnreadableFolder(const std::string& path) {
   answer_.OpenResponse(file_calls::ToClient(path), /*isDirectory=*/true);
   answer_.AddElement("D:status", FormatStatusLine(http_status::kForbidden));
   answer_.Close();

@@ -29,7 +29,7 @@ class PropFindProcessor final : public PropertyProcessor {
   void OnAnswered() override;
   Status AddNextMember();
   Status AddMember(const std::string& path, const SSH2::SftpAttrib& attributes);
-  void AddClosedFolder(const std::string& path);
+  void AddUnreadableFolder(const std::string& path);
   void LogFailure(const std::string& path, const Status& status);
 
   std::optional<PropFindRequest> request_;

@@ -34,8 +34,8 @@ class ITervox {
   // the commands of its triggers have ended. `reason` is a message to log, or 0.
   virtual void RequestExit(uint32_t reason) = 0;
   virtual bool IsTerminating() const { return false; }  // whether SIGTERM has come
-  // Tells the master that this session's client has logged in. The number of clients that have not
-  // is limited.
+  // Tells the master that this session's client has logged in. The master limits the number of
+  // clients without a log-in.
   virtual void NoteLogin() {}
 
   // Looks up the accounts and groups that the access lists name. Called at each log-in before the

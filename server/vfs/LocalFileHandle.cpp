@@ -280,7 +280,7 @@ void LocalFileHandle::TakePresentName() {
 }
 
 // Deletes the part of a new file that has come. If it stayed, the client's next try could fail, as
-// that may ask for a new file again.
+// it may again demand that no file has the name.
 void LocalFileHandle::DeletePart() const {
   const bool isOwn = file_.GetSize() == transfer_.bytesReceived && !HasLostName();
   const HeldName name(FindPresentPath(file_), Links::Refuse);

@@ -141,7 +141,7 @@ bool VirtualFileSystem::Move::GainsRights() const {
   // A link in the path of a root would give the user that root's rights wherever the link leads.
   // Another server follows any link there, so the new name must not be on the way to a root at all.
   // On this machine, ResolveRootPath follows only links that the administrator has made. The user
-  // could still move one of these there, so only moving links is refused.
+  // could still move one of these links onto the way to a root, so only moving links is refused.
   return AreLocal() ? reach.PutsLinkOnWayToRoot(source, target)
                     : reach.IsOnWayToRoot(to_.path, isDirectory_);
 }

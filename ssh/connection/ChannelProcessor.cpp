@@ -423,7 +423,7 @@ void ChannelProcessor::SendClose(bool sendExitStatus) {
 void ChannelProcessor::Finish() {
   state_ = State::Finished;
   const auto sink = std::move(sink_);
-  if (sink && isCloseDelayed_) sink->OnPeerLeft();
+  if (sink && isCloseDelayed_) sink->OnChannelGone();
   if (const auto service = std::move(service_)) service->RemoveChannel(local_.channel);
 }
 

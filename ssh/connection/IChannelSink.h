@@ -23,8 +23,8 @@ class IChannelSink : public IUnknown {
   // Asked before OnClose when the peer closes first. True: the peer's CLOSE is answered only when
   // the sink calls IChannel::Close, because it still has data to deliver or a request to send.
   virtual bool DelaysClose() const { return false; }
-  // The end of a channel whose close was delayed: nothing leads to the peer any more.
-  virtual void OnPeerLeft() {}
+  // Comes after OnClose if the close was delayed, once nothing leads to the peer any more.
+  virtual void OnChannelGone() {}
   // To be answered with SendSuccess or SendFailure, once.
   virtual void OnRequest(const char* name, bool wantReply, SSHPacket& packet) = 0;
   virtual void OnRequestFailure() = 0;  // to a request of ours

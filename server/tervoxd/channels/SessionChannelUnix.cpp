@@ -88,7 +88,7 @@ void SessionChannelUnix::OnEof() {
   if (relay_) relay_->EndInput();
 }
 
-void SessionChannelUnix::OnPeerLeft() {
+void SessionChannelUnix::OnChannelGone() {
   x11_.reset();
   agent_.reset();
 }
@@ -101,7 +101,7 @@ void SessionChannelUnix::OnClose(const IReportMessageParams& reason) {
         program_ == 0 ? "none" : std::to_string(program_));
   }
   // The client may close the channel as soon as the output ends. The program may run on, and still
-  // need the client's display and agent.
+  // need the client's display and agent. These can be reached until our own CLOSE is sent.
   if (isRunning_ && !channel_->IsClosing()) return CloseStreams();
   channel_.Release();
   CloseChannel();

@@ -49,7 +49,7 @@ class SessionChannelUnix final : public VUnknown<Interface::SessionChannelUnix> 
   void OnOpenFailure(uint32_t message, const wchar_t* description, const char* language) override;
   void OnClose(const IReportMessageParams& reason) override;
   bool DelaysClose() const override { return isRunning_; }  // the client waits for the exit status
-  void OnPeerLeft() override;
+  void OnChannelGone() override;
   void OnRequest(const char* name, bool wantReply, SSHPacket& packet) override;
   void OnRequestFailure() override {}
   void OnRequestSuccess() override {}

@@ -32,7 +32,7 @@ class User final : public VUnknown<IChannelSink> {
     heard.push_back("refused");
     error = message;
   }
-  void OnPeerLeft() override { heard.push_back("left"); }
+  void OnChannelGone() override { heard.push_back("left"); }
   void OnClose(const IReportMessageParams& reason) override {
     heard.push_back("closed");
     error = reason.GetMessageId();
