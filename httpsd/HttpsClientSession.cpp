@@ -28,8 +28,8 @@ void HttpsClientSession::Start(void* listenContext, ISocket* socket, IInternetAd
   if (entry.isTls) tls_ = {entry.certificate, GetEnabledTlsVersions()};
   processor_ = CreateProcessor(entry, socket);
   // The connection must end soon after the master has ended or reloaded. After a restart, this
-  // process doesn't know the new daemon's log-ins, and would make browsers forget them. After a
-  // reload, the users of this connection may no longer be allowed.
+  // process doesn't know the new daemon's log-ins, and would refuse their cookies. After a reload,
+  // the users of this connection may no longer be allowed.
   tokens_.GetMasterWatch().Await([this](bool isReload) {
     if (processor_) processor_->Retire(/*awaitsFirst=*/isReload);
   });
@@ -79,7 +79,7 @@ void HttpsClientSession::LogInWithPassword(const VUnicodeString& name, const VSt
     const bool isFinal =
         result.outcome == LoginOutcome::NameDenied || result.outcome == LoginOutcome::NotConfigured;
     if (isFinal) return done(Verdict::RefusedForGood);
-    if (!result.IsGuess()) return done(Verdict::LoginsDisabled);
+    if (result.outcome == LoginOutcome::Unavailable) return done(Verdict::LoginsDisabled);
     return done(RecordLoginFailure() ? Verdict::TooManyRetries : Verdict::Refused);
   }
   SetSessionId(tokens_.NextSessionNumber());

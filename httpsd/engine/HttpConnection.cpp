@@ -59,7 +59,7 @@ void HttpConnection::Read(IBuffer* buffer) {
 
 void HttpConnection::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   isReading_ = false;
-  if (status != 0) return Close();  // clients may end a connection by a reset
+  if (status != 0) return Close();  // no failure: clients may end a connection by a reset
   hasInputEnded_ = buffer->GetDataLength() == 0;
   if (state_ == State::Lingering) return Linger();
   if (!IsOpen()) return;

@@ -162,14 +162,15 @@ void HttpFileProcessor::InitializeFileSystem(Done done) {
 
 void HttpFileProcessor::SetUpRoots(Done done) {
   const auto files = VUnknownPointer<VirtualFileSystem>::Retain(&GetVirtualFileSystem());
-  files->SetupConfiguredRoots([this, done = std::move(done)](const Status&, const Status& status) {
-    if (status) {
-      ReserveConfigRoot();
-    } else {
-      ReportRootFailure(status);
-    }
-    done(status.Succeeded());
-  });
+  files->SetupConfiguredRoots(
+      [this, done = std::move(done)](const Status&, const Status& forClient) {
+        if (forClient) {
+          ReserveConfigRoot();
+        } else {
+          ReportRootFailure(forClient);
+        }
+        done(forClient.Succeeded());
+      });
 }
 
 // If "/" is the list of the user's roots, ".config" in it is reserved for the browser client's

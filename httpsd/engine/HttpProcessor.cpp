@@ -10,8 +10,8 @@
 #include "server/interfaces/SessionLog.h"
 
 // The first bytes of a request count as activity. Later ones of its head, and of its body if the
-// client isn't logged in, count only when this many have come. Otherwise a client that sends a byte
-// now and then would hold its process for ever.
+// client isn't logged in, count only when this many have come. If each byte counted, a client that
+// sends one now and then would hold its process for ever.
 static constexpr size_t kBytesOfProgress = 4096;
 // How much of a body is buffered while the request's handler takes none of it.
 static constexpr size_t kMostBufferedBytes = 2 * kLargestText;
@@ -143,7 +143,7 @@ bool HttpProcessor::ReadHeaders() {
   data_.Skip(headers_.Read(data_.Peek()));
   if (!headers_.IsComplete()) return false;
   phase_ = Phase::Response;
-  hasNewInput_ = true;
+  hasNewInput_ = true;  // so that OnRequest is called even if there is no body
   const bool wasBrowser = std::exchange(isBrowser_, headers_.IsBrowser());
   if (isBrowser_ != wasBrowser) session_.OnIdleLimitChanged();
   headers_.TraceReceived();
@@ -188,8 +188,8 @@ bool HttpProcessor::IsLastRequest() const {
 }
 
 // If much of a body is still to come, browsers read the answer only when they have sent all of it,
-// or when the connection closes. So it closes for them. From other clients the rest is read: many
-// would take the close for a lost connection, and send the request again.
+// or when the connection closes. So the server closes it for them. From other clients the rest is
+// read: many would take the close for a lost connection, and send the request again.
 bool HttpProcessor::LeavesRestUnread() const {
   return data_.IsNextRequestInDoubt() || (isBrowser_ && data_.IsMuchMissing());
 }

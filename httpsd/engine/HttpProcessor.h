@@ -16,7 +16,7 @@
 // The connection is kept after a request, unless
 // - the client asks to close it, the master ends or has a new configuration (Retire), or the rest
 //   of the body isn't read: a browser still has more than 16 MiB to send, or the server can't tell
-//   where the next request begins. IsLastRequest asks for these when the head of the answer is
+//   where the next request begins. IsLastRequest checks this before the head of the answer is
 //   sent, which tells the client;
 // - the answer fails in its middle, or closes the connection itself: after a log-out, with a
 //   redirect to HTTPS, and with some errors (AfterError::Close);

@@ -32,9 +32,9 @@ static bool CheckVersion(std::string_view version, IReportingSink& sink) {
   return false;
 }
 
-// If a client doesn't encode the "#" in a name, the path ends there. Other methods than these could
-// then change a file that has the shorter name.
-static bool IsReading(std::string_view method) {
+// If a client doesn't encode the "#" in a file's name, the path ends before it. A method that
+// changes something could then change another file, which has the shorter name.
+static bool OnlyReads(std::string_view method) {
   return method == "GET" || method == "HEAD" || method == "OPTIONS" || method == "PROPFIND";
 }
 
@@ -50,7 +50,7 @@ std::optional<RequestLine> RequestLine::Parse(std::string_view line, IReportingS
   }
   if (!CheckVersion(version, sink)) return {};
   auto parts = SplitRequestTarget(target);
-  if (!parts || (parts->endsAtHash && !IsReading(method))) {
+  if (!parts || (parts->endsAtHash && !OnlyReads(method))) {
     sink.LogAndSendError(MakeMessage(msg::AddressNotEncoded), kMalformedTitle, AfterError::Close);
     return {};
   }

@@ -105,7 +105,7 @@ void AuthorizationProcessor::Adopt(std::function<void(Adoption)> done) {
 bool AuthorizationProcessor::IsTokenInvalid() {
   if (credentials_.scheme != AuthorizationScheme::Token || isLoggedOn_) return false;
   const bool isRefused = tokens_.ValidateToken(credentials_.token).has_value();
-  tokens_.RemoveConnection();
+  tokens_.RemoveConnection();  // leaves the log-in that ValidateToken has joined
   return isRefused;
 }
 
@@ -154,9 +154,9 @@ void AuthorizationProcessor::RefuseAnonymous(Refusal refusal) {
                                                      MakeMessage(msg::RequestUnauthorized)));
 }
 
-void AuthorizationProcessor::RefuseToken(Refusal refusal, uint32_t cause, TokenEnd reason) {
+void AuthorizationProcessor::RefuseToken(Refusal refusal, uint32_t forLog, TokenEnd reason) {
   if (refusal == Refusal::Quiet) return;
-  sink_.Log(topic::kAuthentication, cause);
+  sink_.Log(topic::kAuthentication, forLog);
   const TokenEndTexts& texts = GetTokenEndTexts(reason);
   ErrorResponse response =
       ErrorResponse::AuthFailure(sink_, texts.status, MakeMessage(texts.answer), AfterError::Close);

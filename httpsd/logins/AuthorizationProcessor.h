@@ -70,7 +70,7 @@ class AuthorizationProcessor {
   void AuthorizeByToken(Refusal refusal, Done done);
   void Adopt(std::function<void(Adoption)> done);  // the log-in that `tokens_` has joined
   void RefuseAnonymous(Refusal refusal);
-  void RefuseToken(Refusal refusal, uint32_t cause, TokenEnd reason = TokenEnd::Unknown);
+  void RefuseToken(Refusal refusal, uint32_t forLog, TokenEnd reason = TokenEnd::Unknown);
 
   IAuthorizationProcessorSink& owner_;
   IReportingSink& sink_;

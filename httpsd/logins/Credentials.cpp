@@ -36,7 +36,7 @@ static uint32_t ReadBasic(std::string_view word, Credentials& credentials) {
 }
 
 static uint32_t ReadProductScheme(std::string_view word, Credentials& credentials) {
-  // If there is a cookie, too, the scheme stays Token, so that a refusal deletes the cookie.
+  // If there is a cookie, too, the scheme stays Token, so that a refusal empties the cookie.
   if (credentials.token.empty()) credentials.scheme = AuthorizationScheme::ProductScheme;
   if (const auto token = Str::Cut(word, '=').after) credentials.token = *token;
   return credentials.token.empty() ? msg::AuthorizationHasNoCredentials : 0;

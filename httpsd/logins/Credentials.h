@@ -11,7 +11,7 @@ enum class AuthorizationScheme { NoCredentials, Token, Basic, ProductScheme, Neg
 struct Credentials {
   AuthorizationScheme scheme = AuthorizationScheme::NoCredentials;
   std::string token;
-  std::string removal;  // the "Set-Cookie" value that deletes the token's cookie
+  std::string removal;  // the "Set-Cookie" value that empties the token's cookie
   std::string userName;
   VString password{"", StringMode::Secure};
 

@@ -23,7 +23,8 @@
 #include "server/users/VUserUnix.h"
 
 // How old a log-in by password may be when another connection takes it over. If it is older, the
-// password is checked again: nothing tells the daemon of a new one in a directory such as LDAP.
+// password is checked again: nothing tells the daemon that it has changed in a directory such as
+// LDAP.
 static constexpr time_t kPasswordSeconds = 60 * 60;
 
 static bool FillRandomly(std::span<uint8_t> bytes) {

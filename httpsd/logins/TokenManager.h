@@ -23,7 +23,7 @@ class TokenManager {
   uint32_t IssueToken(bool outlivesConnections, const std::string& passwordToken);
   // Joins the token's log-in. Returns why the token is refused, if it is.
   std::optional<TokenEnd> ValidateToken(const std::string& token);
-  // Takes over a log-in by the same password, if there is one that no connection uses.
+  // Takes over a log-in that has this token, if there is one that no connection uses.
   bool TakeToken(const std::string& passwordToken);
 
   // ---- The token that the process holds. ----
@@ -34,7 +34,7 @@ class TokenManager {
   using Leaving = VGlobalTokenCache::Leaving;
   void RemoveConnection(Leaving why = Leaving::Closed);
 
-  void EndToken(std::string_view token, TokenEnd reason);  // also one of other processes
+  void EndToken(std::string_view token, TokenEnd reason);  // also one that other processes hold
 
   // Makes a token of the user's name, the password and the client's address. The same three give
   // the same token until the master ends.

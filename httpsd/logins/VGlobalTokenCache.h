@@ -27,7 +27,7 @@ class VGlobalTokenCache {
   // A connection's use of a token. The request that starts it needs no BeginRequest.
   struct Hold {
     size_t index;
-    SharedLogin login;  // as it was at that time
+    SharedLogin login;  // as it was when the use began
   };
 
   bool Create(IReportMessageParams& error);

@@ -85,6 +85,7 @@ bool ReadParameter(HttpHeaderTokenizer& tokens, Parameters& parameters) {
   const bool isExtended = name.ends_with('*');
   const auto value = isExtended ? ReadExtendedValue(tokens) : ReadPlainValue(tokens);
   if (!value) return false;
+  // Leaves out an extended value that can't be decoded. A repeated parameter is an error.
   return (isExtended && value->empty()) || parameters.emplace(name, *value).second;
 }
 

@@ -55,7 +55,7 @@ void HttpHeaders::ParseLine(std::string_view line) {
   const bool framesRequest = kind_ != Kind::Part;
   if (framesRequest && HasStrayControl(line)) return Refuse(MakeMessage(msg::HeaderLineAmbiguous));
   if (Str::kWhiteSpace.find(line.front()) != std::string_view::npos) {
-    if (!lastValue_) lastValue_ = &fields_[""];
+    if (!lastValue_) lastValue_ = &fields_[""];  // there is no line that this one continues
     lastValue_->append(" ").append(Str::Trim(line));
     return;
   }
@@ -66,7 +66,7 @@ void HttpHeaders::ParseLine(std::string_view line) {
   if (framesRequest && Str::Trim(name) != name)
     return Refuse(MakeMessage(msg::HeaderLineAmbiguous));
   const auto [field, isNew] = fields_.try_emplace(std::string(name));
-  // If there are two hosts, a proxy before this server might go by the other one.
+  // If a request names two hosts, a proxy might go by another one than this server.
   if (!isNew && kind_ == Kind::Request && Str::EqualsNoCase(name, "Host")) {
     return Refuse(MakeMessage(msg::HostHeaderRepeated));
   }
@@ -84,7 +84,7 @@ static bool HasWeight(std::string_view parameters) {
   return weight > 0;
 }
 
-static bool AcceptsPlainContent(std::string_view codings) {
+static bool AcceptsUncompressed(std::string_view codings) {
   bool acceptsAny = true;
   for (const std::string_view element : Str::Split(codings, ',')) {
     const auto [name, parameters] = Str::Cut(element, ';');
@@ -100,7 +100,7 @@ void HttpHeaders::Validate() {
                                   AfterError::Close);
   }
   const std::string* const codings = Find("Accept-Encoding");
-  if (codings && !AcceptsPlainContent(*codings)) {
+  if (codings && !AcceptsUncompressed(*codings)) {
     owner_.LogAndSendError(MakeMessage(msg::NoAcceptableCoding, *codings),
                            "No Acceptable Content Codings");
   }
@@ -135,6 +135,7 @@ const std::string* HttpHeaders::Find(std::string_view name) const {
 }
 
 bool HttpHeaders::IsBrowser() const {
+  // The monitoring agent LogicMonitor gets what browsers get.
   static constexpr const char* kBrowsers[] = {"Mozilla/", "Opera/", "LogicMonitor"};
   const std::string* const agent = Find("User-Agent");
   return agent && std::ranges::any_of(kBrowsers, [agent](const char* word) {
@@ -203,8 +204,8 @@ std::map<std::string, std::string> HttpHeaders::GetCookies() const {
 }
 
 // Browsers accept a cookie with the prefix "__Host-" only from this host itself, and only over TLS.
-// Without it, a neighbouring host below the same domain could set the cookie, too, and so put the
-// user into somebody else's log-in. Other clients know the token by its plain name.
+// Without the prefix, a neighbouring host below the same domain could set the cookie, too, and so
+// put the user into somebody else's log-in. Other clients know the token by its plain name.
 std::string HttpHeaders::GetTokenCookieName() const {
   static const std::string kPlain = "marvoss-auth-token", kOfHost = "__Host-" + kPlain;
   const bool isOfHost = (IsBrowser() && IsSecure()) || GetCookies().contains(kOfHost);

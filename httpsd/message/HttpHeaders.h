@@ -10,8 +10,8 @@ inline constexpr size_t kLargestHead = 64 * 1024;    // a request line; a block 
 inline constexpr size_t kLargestText = 1024 * 1024;  // XML, a form, a part's headers or text
 
 // Whether the line holds a NUL, or a line break that isn't CR LF. A proxy before this server may
-// end the line there, or ignore the character. It could then find another end of the body than this
-// server, and so let through a request that is hidden in it.
+// end the line at this character, or ignore it. The proxy could then find another end of the body
+// than this server, and so let through a request that is hidden in the body.
 bool HasStrayControl(std::string_view line);
 
 // One element of "Range": from `first` to `last`, or with `suffix` the last `first` bytes.

@@ -14,8 +14,9 @@ std::string BuildSetCookieValue(std::string_view name, std::string_view value, b
          (secure ? "; Secure" : "");
 }
 
-static std::string BuildSecurityPolicy(bool secure, bool allowInline) {
-  std::string policy = allowInline ? "default-src 'self' 'unsafe-inline'" : "default-src 'self'";
+static std::string BuildSecurityPolicy(bool secure, bool allowInlineStyles) {
+  std::string policy =
+      allowInlineStyles ? "default-src 'self' 'unsafe-inline'" : "default-src 'self'";
   policy +=
       "; script-src 'self' 'unsafe-inline'; img-src 'self'; connect-src 'self'"
       "; frame-ancestors 'none'";
@@ -40,7 +41,8 @@ HttpPacket::HttpPacket(HttpStatus status, bool secure, bool allowInline) : statu
 }
 
 void HttpPacket::AddHeader(Group group, std::string_view name, std::string value) {
-  // One cookie has the path of the home directory. A line end in it would begin another field.
+  // A line end would begin another field. The value of the cookie "home-directory" is a path, and
+  // file names can hold line ends.
   std::erase_if(value, [](char ch) { return ch == '\r' || ch == '\n'; });
   const auto next = std::ranges::upper_bound(fields_, std::pair(group, name), {}, &Field::GetKey);
   fields_.insert(next, {group, std::string(name), std::move(value)});

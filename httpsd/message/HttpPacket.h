@@ -17,7 +17,7 @@ std::string BuildSetCookieValue(std::string_view name, std::string_view value, b
 // security headers, which every response has. Headers are sent group by group, each sorted by name.
 class HttpPacket {
  public:
-  // `allowInline` permits styles within the page.
+  // `allowInline` permits styles within the page. Scripts within it are always permitted.
   HttpPacket(HttpStatus status, bool secure, bool allowInline = false);
 
   enum class Group { General, Response, Entity };
@@ -30,7 +30,7 @@ class HttpPacket {
   void SetContentType(std::string_view type);
   void SetLastModified(int64_t time);
   void SetEntityTag(std::string tag);  // does nothing if `tag` is empty
-  // Also sets the length. Without `writeBody`, as for HEAD, sets only that.
+  // Sets the body and its length. Without `writeBody`, as for HEAD, sets only the length.
   void SetContent(std::string body, bool writeBody = true);
 
   HttpStatus GetStatus() const { return status_; }

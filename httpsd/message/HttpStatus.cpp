@@ -82,7 +82,8 @@ static constexpr struct {
     {msg::ExpectUnsupported, {417, "Expectation Failed"}},
     {msg::HttpMethodUnsupported, kNotImplemented},
     {msg::TransferEncodingUnsupported, kNotImplemented},
-    {msg::CopyBetweenServers, kNotImplemented},  // some clients try again after a 500 or 502
+    // RFC 4918 has 502 for these two, but after a 502 some clients repeat a copy.
+    {msg::CopyBetweenServers, kNotImplemented},
     {msg::MoveNeedsCopy, {502, "Bad Gateway"}},
     {msg::HttpServiceUnavailable, kUnavailable},
     {msg::LoginsDisabled, kUnavailable},

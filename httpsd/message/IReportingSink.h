@@ -37,7 +37,8 @@ class IErrorResponseSink {
   virtual bool IsBrowser() const = 0;
   virtual bool AsksAsProgram() const = 0;
 
-  virtual std::optional<std::string> ReadIndexPage() = 0;  // nothing if it isn't installed
+  // The browser client's page. Nothing if it isn't installed.
+  virtual std::optional<std::string> ReadIndexPage() = 0;
 
  protected:
   ~IErrorResponseSink() = default;

@@ -32,8 +32,8 @@ struct Halves {
 };
 Halves Cut(std::string_view text, char separator);
 
-// Accepts nothing but digits, and white space around them. A proxy before this server may read a
-// number with a sign or "0x" as another one.
+// Accepts only digits, with white space around them. A proxy before this server may take a number
+// with a sign or "0x" for another value.
 std::optional<uint64_t> ToNumber(std::string_view text, int base = 10);
 
 // Decodes UTF-8. Any other byte becomes the character of its value, as in Latin-1.

@@ -45,6 +45,7 @@ std::optional<int64_t> ParseHttpDate(std::string_view text) {
       kMonths, [&](const char* name) { return Str::StartsWithNoCase(month, name); });
   if (named == std::end(kMonths)) return std::nullopt;
   at.tm_mon = named - kMonths;
+  // A year of two digits lies between 1970 and 2069.
   if (at.tm_year > 99) {
     at.tm_year -= kFirstYear;
   } else if (at.tm_year < 70) {

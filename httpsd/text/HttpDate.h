@@ -9,8 +9,9 @@
 
 // «Sun, 06 Nov 1994 08:49:37 GMT», in English whatever the locale.
 std::string FormatHttpDate(int64_t time);
-// Reads this form, also without the weekday or with the whole name of the month, and the older
-// forms «Sunday, 06-Nov-94 08:49:37 GMT» and «Sun Nov  6 08:49:37 1994». Case doesn't matter.
+// Reads what FormatHttpDate writes, also without the weekday or with the whole name of the month,
+// and the older forms «Sunday, 06-Nov-94 08:49:37 GMT» and «Sun Nov  6 08:49:37 1994». Case doesn't
+// matter.
 std::optional<int64_t> ParseHttpDate(std::string_view text);
 
 // `pattern` is one of strftime.

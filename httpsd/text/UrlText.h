@@ -4,9 +4,9 @@
 #include <string>
 #include <string_view>
 
-// Decodes «%20» and the like, and "%%" to "%". A "+" stays as it is. If the two characters after a
-// "%" aren't hexadecimal digits, the three become one byte from 0xF0 up. If there are fewer than
-// two, the "%" stays. The result may hold NUL.
+// Decodes «%20» and the like, and "%%" to "%". A "+" stays as it is, and so does a "%" that fewer
+// than two characters follow. Wrong digits give a meaningless byte: where that matters, ask
+// HasWholeEscapes first. The result may hold NUL.
 std::string PercentDecode(std::string_view text);
 bool HasWholeEscapes(std::string_view text);  // each "%" has two hexadecimal digits
 // Encodes all characters but letters, digits and `kept`.

@@ -16,7 +16,8 @@ static std::optional<std::string> Convert(const char* from, const char* to, std:
                            iconv(conversion, nullptr, nullptr, &out, &outLeft) != kFailure;
   iconv_close(conversion);
   output.resize(output.size() - outLeft);
-  if (!isConverted || (output.empty() && !text.empty())) return std::nullopt;
+  const bool hasNoText = output.empty() && !text.empty();  // only an escape sequence or a BOM
+  if (!isConverted || hasNoText) return std::nullopt;
   return output;
 }
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-// No configuration gives an address of this kind, so no daemon can show it.
+// No configuration gives a CalDav address, so no end-to-end test can ask one.
 class CalDavTest : public testing::Test, private IHttpProcessorSink {
  protected:
   CalDavTest() {
@@ -19,7 +19,7 @@ class CalDavTest : public testing::Test, private IHttpProcessorSink {
     SetProcessLoop(nullptr, nullptr);
   }
 
-  // What is written for the bytes.
+  // Returns all that the processor answers.
   std::string Ask(const std::string& requests) {
     const auto socket = MakeObject<ScriptedSocket>();
     HttpCalDavProcessor processor(*this, socket.Get());

@@ -15,8 +15,8 @@ int Await(pid_t process) {
   return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
-// What the process of a connection says once it has heard from its master, who is there all along:
-// 1 for its end, and 0 for a reload.
+// Forks a master, which forks the process of a connection and causes `event`. Returns what
+// MasterWatch then tells that process: 1 for the master's end, and 0 for a reload.
 int HearOf(void (*event)(MasterWatch& master)) {
   const pid_t master = fork();
   if (master != 0) return Await(master);
@@ -36,7 +36,7 @@ int HearOf(void (*event)(MasterWatch& master)) {
   _exit(!*isReload);
 }
 
-// A process that ends loses its files first, and its children later.
+// When a process ends, the system closes its files first, and that must be enough.
 TEST(MasterWatchTest, AMasterWithoutFilesHasEnded) {
   EXPECT_EQ(HearOf([](MasterWatch&) { close_range(3, ~0U, 0); }), 1);
   EXPECT_EQ(HearOf([](MasterWatch& master) { master.Begin(); }), 0);

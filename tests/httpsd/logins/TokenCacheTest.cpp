@@ -21,7 +21,7 @@ class TokenCacheTest : public testing::Test {
     return std::to_string(number).append(95, 'a').substr(0, VGlobalTokenCache::kTokenLength);
   }
 
-  // A browser's, whose request runs in the process with the same number.
+  // Adds the log-in of a browser, whose request runs in the process `number`.
   std::optional<VGlobalTokenCache::Hold> Add(uint32_t number, std::string_view address = kAddress) {
     SharedLogin login = {.sessionNumber = number,
                          .outlivesConnections = true,
@@ -32,7 +32,7 @@ class TokenCacheTest : public testing::Test {
     return cache_.AddToken(Token(number), login, static_cast<pid_t>(number), ended_);
   }
 
-  // Why a visit with the token is refused; nothing when it isn't.
+  // Uses the token on another connection. Returns why it is refused, if it is.
   std::optional<TokenEnd> Visit(uint32_t number, const char* address = kAddress) {
     constexpr pid_t kVisitor = 1'000'000;
     TokenEnd reason;
@@ -76,14 +76,14 @@ TEST_F(TokenCacheTest, ClocksRunFromTheLogInAndFromTheLastRequest) {
   EXPECT_EQ(TakeEnded(), (std::vector<uint32_t>{1, 2}));
 }
 
-// A browser takes IPv4 or IPv6 anew for each connection.
+// A browser chooses IPv4 or IPv6 anew for each connection.
 TEST_F(TokenCacheTest, ALogInHasOneAddressOfEachFamily) {
   struct Visited {
     const char* address;
     std::optional<TokenEnd> refusal;
   };
   const std::vector<Visited> visits[] = {
-      // The first one logs in.
+      // Each log-in comes from the first address of its list.
       {{kAddress, {}},
        {"2001:db8:0:1::5", {}},
        {kAddress, {}},
@@ -105,7 +105,7 @@ TEST_F(TokenCacheTest, ALogInHasOneAddressOfEachFamily) {
   }
 }
 
-// It is that of a proxy, which sends another user's request next.
+// A proxy's connection leaves a log-in when it sends another user's request.
 TEST_F(TokenCacheTest, ALogInByPasswordWaitsForTheNextConnectionAnHourAtMost) {
   using Leaving = VGlobalTokenCache::Leaving;
   const SharedLogin login = {.passwordExpiry = kStart + 3600, .hardExpiry = kStart + 100'000};
@@ -131,7 +131,7 @@ TEST_F(TokenCacheTest, ALogInByPasswordThatLogsOffAfterAnHourHasNotExpired) {
   EXPECT_EQ(ended_[0].reason, TokenEnd::Logout);
 }
 
-// Each look for it runs the user's login scripts.
+// Finding the umask runs the user's login scripts.
 TEST_F(TokenCacheTest, TheUmaskThatOneConnectionFindsServesTheNext) {
   cache_.EndRequest(*Add(1), 027);
   TokenEnd reason;
@@ -155,7 +155,7 @@ TEST_F(TokenCacheTest, EndedTokensGiveWayFirstThenIdleOnes) {
   EXPECT_EQ(TakeEnded(), std::vector<uint32_t>{40});
   EXPECT_TRUE(Add(5002));
   EXPECT_EQ(TakeEnded(), std::vector<uint32_t>{30});
-  // Its connection must not take the next log-in in that place for its own.
+  // The record of log-in 30 now holds another one, which the old connection must not use.
   EXPECT_EQ(cache_.BeginRequest(holds[29], ended_), TokenEnd::Unknown);
   EXPECT_EQ(cache_.BeginRequest(holds[19], ended_), std::nullopt);
 }

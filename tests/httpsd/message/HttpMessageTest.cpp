@@ -7,7 +7,7 @@ namespace {
 
 const bool kHasTexts = (CarryMessages({kHttpMessages}), true);
 
-// A block with these lines.
+// A block of headers that has read these lines.
 struct Fields {
   explicit Fields(const std::string& lines) { headers.Read(lines + "\r\n\r\n"); }
   RequestReader owner;
@@ -17,7 +17,7 @@ struct Fields {
 TEST(HttpData, RequestsEndInTheSamePlaceHoweverTheyAreCut) {
   const std::string chunked = "Transfer-Encoding: CHUNKED\r\n\r\n", huge(kLargestHead + 1, '1');
   const struct {
-    std::string rest, story;
+    std::string rest, story;  // RequestReader tells the story
   } cases[] = {
       {"\r\n", "A[]B[]"},
       {"content-length: 3\r\n\r\nx\r\n", "A[x\r\n]B[]"},
