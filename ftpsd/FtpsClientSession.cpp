@@ -26,7 +26,7 @@ void FtpsClientSession::Start(void* listenContext, ISocket* socket, IInternetAdd
 }
 
 void FtpsClientSession::RefuseConnection(const VReportMessageParams&) {
-  if (GetSocket()) StartProcessor(/*isRefused=*/true);
+  StartProcessor(/*isRefused=*/true);
 }
 
 void FtpsClientSession::StartProcessor(bool isRefused) {
@@ -155,7 +155,7 @@ void FtpsClientSession::Logout() {
 // ---- Limits and facts. ----
 
 VUnknownPointer<IWrapperSocket> FtpsClientSession::CreateThrottle() {
-  return CommonClientSession::CreateThrottle(nullptr);
+  return CommonClientSession::CreateThrottle(/*inner=*/nullptr);  // Channel gives it the socket
 }
 
 uint64_t FtpsClientSession::GetIdleSeconds() const {

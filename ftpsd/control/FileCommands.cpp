@@ -50,6 +50,7 @@ void FtpCommandProcessor::ChangeDirectory(const VString& given) {
 void FtpCommandProcessor::ProcessMkd() {
   if (argument_.IsEmpty()) return Reply(msg::FtpDirectoryNotMade, Status(ENAMETOOLONG));
   control_->Pause();
+  // The client may still be creating the parent folder on another connection.
   AwaitFolderOf(GetFiles(), argument_, [this, control = control_] {
     if (control->IsClosing()) return;  // and this object may be gone
     MakeDirectory();
@@ -62,7 +63,7 @@ void FtpCommandProcessor::MakeDirectory() {
   const Status status = file_calls::CreateDirectory(GetFiles(), argument_, attributes);
   if (!status) return ReplyFailure(status, msg::FtpDirectoryNotMade);
   VString path = argument_;
-  // This can't fail, as CreateDirectory has just done the same.
+  // This can't fail, as CreateDirectory has just done it with the same path.
   (void)GetFiles().MakeAbsoluteClientPath(path);
   Reply(msg::FtpDirectoryMade, QuotePath(path));
 }

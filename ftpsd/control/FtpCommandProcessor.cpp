@@ -76,7 +76,7 @@ void FtpCommandProcessor::OnProtectionDropped() {
   Log(topic::kConnection, VReportMessageParams(msg::FtpControlCleared));
 }
 
-// The next user must get neither a data connection nor an offset that was meant for this one.
+// The next user must get neither the data connection nor the REST offset of this one.
 void FtpCommandProcessor::Logout() {
   data_.Abort();
   connector_.Reset();
@@ -139,8 +139,8 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
   (this->*entry->handle)();
 }
 
-// Commands that come during a transfer are answered after it. Many clients send NOOP then, so that
-// firewalls don't forget the control connection.
+// Commands that come during a transfer are answered after it. Many clients send NOOP during a
+// transfer, so that firewalls don't forget the control connection.
 void FtpCommandProcessor::OnCommandDuringTransfer(const CommandLine& line) {
   control_->PutBack(line);
   if (IsWord(line.verb, "ABOR")) return data_.Abort();  // after which ProcessAbor replies

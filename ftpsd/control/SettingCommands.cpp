@@ -46,7 +46,7 @@ void FtpCommandProcessor::ProcessLang() {
   if (!IsWord(language.value_or(rest), kLanguage)) {
     return Reply(msg::FtpLanguageNotAvailable, kLanguage);
   }
-  encoding_.SetUtf8(true);
+  encoding_.SetUtf8(true);  // clients that know LANG speak UTF-8 (RFC 2640)
   Reply(msg::FtpLanguage, kLanguage);
 }
 

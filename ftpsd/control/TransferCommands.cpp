@@ -102,8 +102,8 @@ void FtpCommandProcessor::ProcessEprt() {
   SetActiveTarget(address, msg::FtpEprtOkay);
 }
 
-// The server connects to the client's own host alone, and to no privileged port there: a service
-// might trust connections that come from the server's address and port (RFC 2577).
+// The server connects to the client's own host alone, and to none of its privileged ports: a
+// service might trust connections that come from the server's address and port (RFC 2577).
 void FtpCommandProcessor::SetActiveTarget(const AddressPointer& address, uint32_t reply) {
   const AddressPointer client = session_.GetClientAddress();
   if (!IsSameHost(*address, *client)) return Reply(msg::FtpDataAddressDiffers);

@@ -95,6 +95,7 @@ static SocketStatus CreateBoundSocket(const AddressPointer& address, SocketPoint
 void DataConnector::Connect() {
   const AddressPointer control = session_.GetServerAddress();
   SocketPointer socket;
+  // RFC 959: the data connection comes from the port below that of the control connection.
   SocketStatus status = CreateBoundSocket(WithPort(*control, control->GetPort() - 1), socket);
   if (status != 0) status = CreateBoundSocket(WithPort(*control, /*any*/ 0), socket);
   if (status != 0) return Fail(msg::FtpTransferFailed, status);
@@ -120,6 +121,7 @@ void DataConnector::OnConnected(SocketStatus status) {
 }
 
 void DataConnector::ProtectIfAsked() {
+  // The copied pointer holds the connection: a failure releases connection_.
   if (isProtected_) return sink_.StartDataTls(*VUnknownPointer(connection_));
   if (needsProtection_) return Fail(msg::FtpDataNeedsProtection);
   OnReady();

@@ -116,7 +116,7 @@ void DirectoryListing::ReadSorted() {
 
 // MLSD can't name a link's target, and clients that mirror by MLSD leave out links. So a link to a
 // file is listed as that file. A link to a folder stays a link: a client that walks through the
-// tree, perhaps to delete it, would go on in the other folder.
+// tree, perhaps to delete it, would go on in the link's target.
 void DirectoryListing::AddEntry(const DirectoryEntry& entry) {
   SSH2::SftpAttrib file;
   const bool isLinkToFile = request_.kind == TransferKind::Mlsd &&
@@ -140,7 +140,7 @@ void DirectoryListing::AddLine(const VString& path, const SSH2::SftpAttrib& attr
 }
 
 // Returns nothing if the link leads out of the client's roots: the client mustn't learn what lies
-// there.
+// outside them.
 VString DirectoryListing::FindTarget(const VString& link) const {
   VirtualFileSystem::RealPath at;
   if (!files_.VirtualToRealPath(link, at)) return "";

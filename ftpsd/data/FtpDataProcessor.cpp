@@ -122,7 +122,7 @@ void FtpDataProcessor::EndTransfer(uint32_t reply, Status status) {
   if (reply == msg::FtpTransferComplete) {
     status = transfer_->Close(0);  // some file systems tell only now that data is lost
     if (!status) reply = msg::FtpTransferFailed;
-  } else {
+  } else {  // Abort gives no status
     (void)transfer_->Close(status ? msg::FtpFileClosedAbnormally : status.GetId());
   }
   const bool isUpload = std::exchange(transfer_, {})->IsUpload();

@@ -16,11 +16,11 @@ class ClientEncoding {
   // only if the client speaks UTF-8 and the user's .tervoxrc names a locale (PathFromUserLocale).
   VString TakePath(const VString& decoded) const;
   VString ShowPath(const VString& path) const;
-  // A password in the encoding that PAM and the user database expect. Empty if it has no exact form
-  // there: replacement characters would make different passwords equal.
+  // A password in the encoding that PAM and the user database expect. Empty if it can't be
+  // converted exactly: replacement characters would make different passwords equal.
   VString SecretToLocale(const VString& secret) const;
-  // Encodes a text for the client, with `lineBreak` in place of line breaks: with these, a file
-  // name could forge further lines.
+  // Encodes a text for the client, with `lineBreak` in place of line breaks, by which a file name
+  // could forge further lines.
   std::string EncodeLine(const VString& text, char lineBreak = '?') const;
 
   // Formats a reply with its CR LF. If there are `lines`, they follow the reply's text («211-…»),

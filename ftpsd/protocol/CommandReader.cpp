@@ -48,6 +48,7 @@ std::optional<CommandLine> CommandReader::TakeLine() {
 
   std::string_view text(whole.c_str(), whole.length() - 2);
   if (text.empty()) return {};
+  // A line that begins with a blank is all verb, so that MayHoldPassword finds a PASS in it.
   const auto verb = text.starts_with(' ') ? std::nullopt : TakeUpTo(text, ' ');
   if (!verb) return CommandLine{VString(text, StringMode::Secure), {}};
   return CommandLine{VString(*verb), VString(text, StringMode::Secure)};

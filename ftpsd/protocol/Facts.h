@@ -15,7 +15,7 @@ enum : uint32_t {
   kUnixMode = 0x100,
   kAllShown = kType | kSize | kModify | kUnixMode,
   kModifiable = kModify | kUnixMode,
-  // No facts, but how they are written.
+  // These are no facts, but say how facts are written.
   kInListing = 0x1,  // "." has the type «cdir»
   kMilliseconds = 0x2,
 };
