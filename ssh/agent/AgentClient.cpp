@@ -86,7 +86,8 @@ void AgentClient::OnConnect(void*, SocketStatus status) {
 
 void AgentClient::Close() {
   const auto self = AgentPointer::Retain(this);
-  // A quick server ends the log-in before the loop has had a turn to write the key to the agent.
+  // A quick server ends the log-in before the loop has had a turn to write the key to the agent. So
+  // it is written here.
   if (std::exchange(pending_, Request::None) == Request::Add) {
     if (auto* selectable = dynamic_cast<ISelectable*>(socket_.Get())) selectable->OnCanWrite(-1);
   }
@@ -257,7 +258,7 @@ void AgentClient::OnIdentities(SSHPacket& reply) {
   if (!sink) return;
   for (const auto& key : keys) {
     sink->OnIdentity(0, key.get());
-    if (!isConnected_) return;
+    if (!isConnected_) return;  // the sink has closed the client
   }
   sink->OnIdentity(msg::NoMoreFiles, nullptr);
 }

@@ -9,9 +9,9 @@
 
 namespace SSH2 {
 
-// Talks to the user's key agent, whose socket SSH_AUTH_SOCK names. One request is open at a time: a
-// new one fails it. Each ends with a call of the sink, which may come before the function returns,
-// and may close or release the client.
+// Talks to the user's key agent, whose socket SSH_AUTH_SOCK names. Only one request is open at a
+// time: a new one makes it fail. Each ends with a call of the sink, which may come before the
+// function returns, and may close or release the client.
 class AgentClient final : public VUnknown<ISocketSink> {
  public:
   // `sockets` decides which event loop serves it. `trace` may be null, and must last until Close.
@@ -19,7 +19,8 @@ class AgentClient final : public VUnknown<ISocketSink> {
 
   void SetSink(IAgentSink* sink) { sink_ = sink; }
   void Connect();
-  // Lets go of the socket and the sink, which both hold the client. An open request never ends.
+  // Lets go of the socket and the sink, which both hold the client. The sink hears no more of an
+  // open request.
   void Close();
 
   void RequestIdentities(AgentKeys keys);
@@ -33,7 +34,7 @@ class AgentClient final : public VUnknown<ISocketSink> {
   struct Reply {
     uint8_t type;
     const char* name;
-    std::optional<Request> answers;  // nothing: any
+    std::optional<Request> answers;  // not set: any request
     void (AgentClient::*handle)(SSHPacket& reply);
   };
   static const Reply kReplies[];

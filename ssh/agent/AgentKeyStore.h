@@ -18,7 +18,7 @@ class AgentKeyStore final : public KeyStore {
 
   // Connects the agent and asks for its keys.
   static VUnknownPointer<AgentKeyStore> Open(AgentPointer agent, AgentKeys keys, IAgentSink* owner);
-  void Detach();  // closes the agent and forgets the owner; keys that have come stay
+  void Detach();  // closes the client and forgets the owner; keys that have come stay
 
   bool MoveNext() override;
   std::unique_ptr<PublicKey> GetKey() override;
@@ -32,7 +32,8 @@ class AgentKeyStore final : public KeyStore {
 
   AgentPointer agent_;
   VUnknownPointer<IAgentSink> owner_;
-  std::deque<std::unique_ptr<PublicKey>> keys_;  // the current one first; null before the first
+  // The current key is the first one. Until MoveNext is called, that is null.
+  std::deque<std::unique_ptr<PublicKey>> keys_;
   bool isFinished_ = false;
   bool isWaiting_ = false;
 };

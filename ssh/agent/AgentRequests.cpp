@@ -36,6 +36,7 @@ static void PutSsh1PrivateKey(SSHPacket& out, SSHPacket& values) {
   values.GetStringInPlace(&name);
   for (SSHPacket::Bytes* number : {&n, &e, &d, &iqmp, &p, &q}) values.GetMPIntInPlace(number);
   out.PutUInt32(0);
+  // Version 1 calls the two primes by each other's names.
   for (const SSHPacket::Bytes number : {n, e, d, iqmp, q, p}) PutInteger(out, number);
 }
 

@@ -13,7 +13,8 @@ class IAgentSink : public IUnknown {
   virtual void OnIdentityRemoved(uint32_t /*status*/) {}
   // Once for each key, then without one: with msg::NoMoreFiles, or with a failure.
   virtual void OnIdentity(uint32_t /*status*/, const PublicKey*) {}
-  // String name and string signature; msg::AgentLacksKey whenever the agent doesn't sign.
+  // The signature's name and its bytes, as two strings. msg::AgentLacksKey whenever the agent
+  // doesn't sign.
   virtual void OnSignature(uint32_t /*status*/, SSHPacket::Bytes /*signature*/) {}
   virtual void OnRsaResponse(uint32_t /*status*/, SSHPacket::Bytes /*response*/) {}
 };

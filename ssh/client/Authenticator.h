@@ -13,12 +13,12 @@ class Authenticator : public IUnknown {
 
   virtual IMethodUI& GetUI() const = 0;
   virtual void Start() = 0;
-  // A message from 54 on. False: not one of this method's. Throws SSHPacketError.
+  // A message that isn't the service's own. False: nor is it this method's. Throws SSHPacketError.
   virtual bool HandlePacket(SSHPacket& packet) = 0;
   virtual void OnFailure() = 0;  // the server refused the last request
   virtual bool UsedSmartCard() const { return false; }
   virtual void OnDropped() {}   // it is no longer current, for whatever reason
-  virtual void OnFinished() {}  // after that, when the reason is that the server accepted it
+  virtual void OnFinished() {}  // after OnDropped, if the server accepted it
 
  protected:
   ClientAuthenticationService& GetService() const { return *service_; }

@@ -40,7 +40,7 @@ class AuthenticatorGssapi final
   const VUnknownPointer<IGssapiUI> ui_;
   bool hasMic_ = false;
   std::vector<Candidate> candidates_;  // until the server has chosen
-  GssapiContextPointer context_;       // from then on
+  GssapiContextPointer context_;       // the chosen one
   SSHPacket micData_;
   VReportMessageParams serverError_;  // from an error token, which a FAILURE follows
 };

@@ -34,7 +34,7 @@ void AuthenticatorPassword::Start() {
   const VReportMessageParams noFailure;
   if (ui_->IsPasswordChangeRequested()) return ui_->PromptForPasswordChange(noFailure, this, {});
   if (ui_->UseCache() && ui_->GetUserName(password_.user) && password_.Lookup()) {
-    const RememberedSecret found = password_;
+    const RememberedSecret found = password_;  // which SubmitPassword changes
     return SubmitPassword(found.user.c_str(), found.secret.c_str());
   }
   ui_->PromptForPassword(noFailure, this);

@@ -20,7 +20,7 @@ class AuthenticatorPassword final : public VUnknown<AuthenticatorWith<IAuthentic
   void OnFinished() override;
 
   // IAuthenticatorPassword
-  void Begin(const wchar_t*) override {}
+  void Begin(const wchar_t*) override {}  // SubmitPassword begins
   void SubmitPassword(const wchar_t* user, const wchar_t* password) override;
   void SubmitPasswordChange(const wchar_t* user, const wchar_t* oldPassword,
                             const wchar_t* newPassword) override;

@@ -120,6 +120,7 @@ void AuthenticatorPublicKey::UseNextFile() {
     }
     const VUnicodeString path = VCombinePath(folder_, name);
     VReportMessageParams error;
+    // UseKeyStore would call this function again for each file without a key.
     if (OpenKeyStore(path.c_str(), error)) return UseKeyStore(path.c_str());
   }
   NextMethod();
@@ -259,6 +260,7 @@ bool AuthenticatorPublicKey::IsAcceptedByServer() const {
   const VString name = key_->GetAlgorithmName();
   const auto isListed = [&](std::string_view one) { return HasAlgorithm(serverAlgorithms_, one); };
   if (serverAlgorithms_.IsEmpty() || !peer.ReportsServerSigAlgs()) return true;
+  // OpenSSH doesn't list the names of certificates.
   if (IsOpenSSHCertificate(name) && peer.Has(Capability::CertificateAlgorithms)) return true;
   return isListed(name) ||
          (name == "ssh-rsa" && (isListed("rsa-sha2-512") || isListed("rsa-sha2-256")));
@@ -300,7 +302,7 @@ void AuthenticatorPublicKey::OnFailure() {
   if (!GetService().MayContinueWith("publickey")) {
     return ui_->OnStatus(VReportMessageParams(msg::ServerTakesNoPublicKey), this);
   }
-  if (format_ != SignatureFormat::NoneYet) return StartSignedRequest();
+  if (format_ != SignatureFormat::NoneYet) return StartSignedRequest();  // in the next format
 
   if (form_ != X509Form::AsPeerHas) form_ = GetNewestX509Form(GetPacketPump().GetCapabilities());
   VReportMessageParams refused(msg::PublicKeyLoginFailed);

@@ -36,7 +36,7 @@ class AuthenticatorPublicKey final
  private:
   using Self = VUnknownPointer<AuthenticatorPublicKey>;
   enum class Awaited { Nothing, AnswerToQuery, AnswerToSignature };
-  // Only X.509 keys of RSA have more than one.
+  // Which signature format was tried last. Only RSA keys with an X.509 certificate have two.
   enum class SignatureFormat { NoneYet, First, Last };
 
   // IAgentSink

@@ -61,7 +61,7 @@ class ClientAuthenticationService final : public Service, public IAuthenticator 
   VUnknownPointer<Authenticator> method_;
   VString methodName_;
   std::optional<std::vector<VString>> clientMethods_;  // those not given up, once they are read
-  VString serverMethods_ = "password,publickey,gssapi-with-mic,gssapi";
+  VString serverMethods_ = "password,publickey,gssapi-with-mic,gssapi";  // until it answers
   bool usedSmartCard_ = false;
 };
 

@@ -20,7 +20,8 @@ class ClientObject final : public VUnknown<IUnknown>, public HostKeyVerifier {
   const VUnknownPointer<IAuthenticatorUI> ui_;
 };
 
-// The transport keeps its factories after it is closed, so this one must not hold the owner.
+// The transport keeps its factories after it is closed, so this factory must not hold the
+// IAuthenticatorUI.
 VUnknownPointer<Service> CreateAuthenticationService(IPacketPump& pump) {
   IAuthenticatorUI* ui = GetAuthenticatorUI(pump);
   if (!ui) return {};

@@ -10,7 +10,7 @@ class IAuthenticator : public IUnknown {
  public:
   virtual void Begin(const wchar_t* user) = 0;
   virtual void NextMethod() = 0;      // gives this method up
-  virtual void RestartMethods() = 0;  // with the list of methods read anew
+  virtual void RestartMethods() = 0;  // asks the owner for its methods again
   virtual void Cancel() = 0;          // ends the connection with msg::AuthenticationCanceled
 };
 

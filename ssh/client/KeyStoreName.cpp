@@ -32,6 +32,7 @@ KeyStoreName::KeyStoreName(VUnicodeString text) {
     store = store.Left(mark);
   }
 
+  // If «id.pub» or «id-cert.pub» is named, the private key is «id»; or else it may be «id.ppk».
   VUnicodeString candidate = store;
   CutEnding(candidate, L".pub", Case::Any);
   if (!IsFile(candidate)) {

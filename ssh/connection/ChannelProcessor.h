@@ -15,7 +15,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   explicit ChannelProcessor(ConnectionService* service);  // null: there is no connection
 
   // ---- The peer's open, as the connection deals with it. ----
-  void ReadOpen(SSHPacket& open);   // from after the type
+  void ReadOpen(SSHPacket& open);   // whose type has been read
   void OfferOpen(SSHPacket& open);  // to the sink, which answers it
   // Rejects the open and tells the sink. Does nothing when the open was answered already.
   void Refuse(OpenFailure reason, const VReportMessageParams& text);
@@ -110,7 +110,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   size_t unansweredRequests_ = 0;  // of the peer
   bool isEofSent_ = false;
   bool isCloseDelayed_ = false;  // by the sink
-  uint64_t turn_ = 0;            // among the channels that send
+  uint64_t turn_ = 0;            // see IPacketPump::SendInTurn
   uint64_t bytesSent_ = 0;
   uint64_t bytesReceived_ = 0;
 };

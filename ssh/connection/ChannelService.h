@@ -8,8 +8,8 @@
 
 namespace SSH2 {
 
-// Makes the sink of a channel that the peer opens, and binds it with IChannel::SetSink. Nothing is
-// returned for a channel that isn't wanted.
+// Makes the sink of a channel that the peer opens, and binds it with IChannel::SetSink. Returns
+// null for a channel that isn't wanted.
 using ChannelSinkFactory = std::function<VUnknownPointer<IUnknown>(
     ITransportSink* session, IPacketPump& pump, IChannelProcessor& channel)>;
 
@@ -23,7 +23,7 @@ void ClearChannelTypes();
 class ChannelService : public Service {
  public:
   virtual ChannelPointer CreateChannel() = 0;  // for an open of our own
-  // For this connection alone; the first one hides all process-wide types.
+  // For this connection alone. Once it has a type of its own, the process-wide ones don't count.
   void RegisterChannelType(const char* type, ChannelSinkFactory factory);
 
  protected:

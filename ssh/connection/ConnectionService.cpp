@@ -39,7 +39,7 @@ ConnectionService::~ConnectionService() = default;
 bool ConnectionService::OnPacket(SSHPacket& packet) {
   const uint8_t number = packet.GetMessageNumber();
   const bool isOfLogin = number >= kFirstServiceMessage && number < SSH_MSG_GLOBAL_REQUEST;
-  if (isOfLogin) return true;  // too late
+  if (isOfLogin) return true;  // ignored, as the log-in is over
   if (number > SSH_MSG_CHANNEL_OPEN && number <= SSH_MSG_CHANNEL_FAILURE) {
     OnChannelMessage(packet);
     return true;

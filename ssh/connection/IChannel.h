@@ -41,7 +41,7 @@ class IChannel : public IUnknown {
   // window and packet size allow and deducts it from the window. The caller appends exactly that
   // many bytes as a string and calls SendPacket. Null when nothing may be sent.
   virtual SSHPacketPointer CreateDataPacket(uint32_t* length, uint32_t type) = 0;
-  virtual void ConsumeRemoteWindow(uint32_t bytes) = 0;  // for self-made data messages
+  virtual void ConsumeRemoteWindow(uint32_t bytes) = 0;  // for data messages that the caller makes
   virtual void SendPacket(const PacketPointer& packet) = 0;
   virtual void SendEof() = 0;
   virtual void SendSuccess(bool wantReply) = 0;  // to a request
@@ -54,7 +54,7 @@ class IChannel : public IUnknown {
   // at once and gets no more calls.
   virtual void Close(bool detach, bool sendExitStatus) = 0;
   virtual bool IsOpen() const = 0;
-  virtual bool IsClosing() const = 0;  // or closed: the peer waits for nothing more
+  virtual bool IsClosing() const = 0;  // our CLOSE is sent, or no longer needed
 
   // ---- Facts. ----
   virtual uint64_t GetBytesSent() const = 0;      // no program calls this yet

@@ -84,7 +84,7 @@ void PacketChannel::QueuePacket(SSHPacketPointer record, IQueueProgress* progres
   Flush();
 }
 
-// As far as the peer's window goes.
+// Sends as much as the peer's window allows.
 void PacketChannel::Flush() {
   if (queue_.empty() || isAskingProgress_ || !channel_ || !channel_->IsOpen()) return;
   const auto self = VUnknownPointer<PacketChannel>::Retain(this);
@@ -129,7 +129,7 @@ void PacketChannel::OnSent(size_t bytes) {
 
 void PacketChannel::OnWindowAdjust() {
   Flush();
-  ReadKept();
+  ReadKept();  // after an EOF, closes the channel if the queue is empty
 }
 
 void PacketChannel::EndDeferral() {
@@ -300,8 +300,8 @@ void PacketChannel::FinishReading() {
   }
 }
 
-// The records that were read are missing from the channel's present window. So they are given back
-// once they are a third of the whole one, which keeps a long line busy.
+// GetLocalWindow lacks the bytes that were read, so half of it is a third of the whole window.
+// Giving them back that early keeps a connection with a long delay busy.
 void PacketChannel::Acknowledge() {
   if (channel_) consumed_.GiveBack(channel_.Get(), channel_->GetLocalWindow());
 }

@@ -55,7 +55,7 @@ class PacketChannel final : public VUnknown<IChannelSink> {
                 uint32_t longestRecord = kLongestRecord);
 
   void SetSink(IPacketChannelSink* sink);  // keeps a reference until the channel is closed
-  // Records are offered to IsStreamed once so many of their bytes are there.
+  // Records are offered to IsStreamed once their first `headerSize` bytes are there.
   void EnableStreaming(size_t headerSize);
   // After 100 ms of the sink's work, input waits for the next turn of the event loop, so that a
   // long backlog can't keep the process from its signals, timers and other channels.
@@ -66,9 +66,9 @@ class PacketChannel final : public VUnknown<IChannelSink> {
   void QueuePacket(SSHPacketPointer record, IQueueProgress* progress = nullptr);
   size_t GetQueuedBytes() const { return unsent_; }  // not sent yet
   // Announces a reply that is queued after the replies to later records. The peer's EOF doesn't
-  // close the channel before it.
+  // close the channel before this reply.
   void DeferReply() { ++deferred_; }
-  void EndDeferral();  // it has been queued
+  void EndDeferral();  // the reply has been queued
 
   void PauseInput() { isPaused_ = true; }
   void ResumeInput();

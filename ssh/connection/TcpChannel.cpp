@@ -55,7 +55,7 @@ void TcpChannel::SetReadBufferSize(uint32_t bytes) {
   readBufferSize_ = bytes == 0 ? 0 : std::clamp(bytes, 0x100u, 0x1000000u);
 }
 
-// What peers say reaches the log.
+// Logs show this, and the peer may have chosen the name.
 VString TcpChannel::Host::GetText() const {
   return FormatHostPort(MakePrintable(host).c_str(), port);
 }
@@ -163,7 +163,7 @@ void TcpChannel::OnConnect(void*, SocketStatus status) {
   StartReading();
 }
 
-// ---- The peer is offered one. ----
+// ---- The peer is offered a connection. ----
 
 SSHPacketPointer TcpChannel::BeginOpen(const char* type, ISocket& socket) {
   type_ = type;
@@ -436,8 +436,8 @@ void TcpChannel::OnClose(const IReportMessageParams&) {
   sink_.Release();
   if (DelaysClose()) unansweredClose_ = channel_;
   channel_.Release();
-  // The program at the socket's other end may be blocked in sending, and reads only after that. So
-  // its output is read on and dropped.
+  // The program at the socket's other end may not read before its own output is taken. So that is
+  // still read, and dropped.
   if (DelaysClose() && !hasSocketEnded_) socket_->Read(nullptr, GetWriteBuffer().Get());
   EndWhatIsDone();
 }

@@ -45,9 +45,9 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
  public:
   TcpChannel(IPacketPump& pump, ITcpChannelSink& sink);
 
-  // Before it opens. Each value is brought into its limits; 0 asks for the default.
+  // Before the channel opens. Each value is brought into its limits; 0 asks for the default.
   void SetWindowSize(uint32_t bytes);     // what the peer may send ahead
-  void SetMaxPacketSize(uint16_t bytes);  // of the peer
+  void SetMaxPacketSize(uint16_t bytes);  // of the peer's packets
   void SetReadBufferCount(uint32_t count);
   void SetReadBufferSize(uint32_t bytes);  // the default depends on the peer's window
 

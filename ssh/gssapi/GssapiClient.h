@@ -22,9 +22,10 @@ std::optional<VUnicodeString> MakeTargetName(const VUnicodeString& pattern, IPac
 bool PrepareClientContext(VGssapiUserContext& context, const VString& mechanism,
                           const VUnicodeString& target, GssapiDelegation delegation);
 
-// Makes the first token of such a context, for which the provider may have to ask a Kerberos
-// server. If that doesn't answer, it takes half a minute, so this process doesn't ask again for a
-// mechanism and a target that have failed. The identifier is 0 when there is a token.
+// Makes the first token of a context that PrepareClientContext has made ready. The provider may
+// have to ask a Kerberos server, and waits half a minute if that doesn't answer. So this process
+// doesn't ask again for a mechanism and a target that have failed. Returns message 0 when there is
+// a token.
 VReportMessageParams MakeFirstToken(VGssapiUserContext& context, const VUnicodeString& target,
                                     VGssapiUserContext::Token& token);
 

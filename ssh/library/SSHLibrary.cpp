@@ -29,7 +29,7 @@ bool InitializeSSHLibrary(bool fips, VReportMessageParams& error) {
       RegisterKexMethods();
       RegisterGssapiKexMethods();
       RegisterKeyStoreOpener(OpenPkcs11Store);
-      SetConfigStringKeys(kConfigStringKeysPath);  // without the file, this process has its own
+      SetConfigStringKeys(kConfigStringKeysPath);  // without this file, the process makes keys
       ClientPasswordCache::Open();
       GetRandomSource();  // seeds it
       SetInitDuration(VGetElapsedSince(start));
@@ -50,7 +50,7 @@ void TerminateSSHLibrary() {
   ClearKexMethods();
   ResetAlgorithmTables();
   VReportMessageParams ignored;
-  LoadGexModuliTable(nullptr, ignored);
+  LoadGexModuliTable(nullptr, ignored);  // empties it
   ClientPasswordCache::Close();
   ClearHostKeys();
 }

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// As much of the binary interface of PKCS #11 version 2 as the suite calls.
+// As much of the binary interface of PKCS #11 version 2 as Tervox calls.
 namespace cryptoki {
 
 using Number = unsigned long;  // results, handles, flags, types and lengths alike

@@ -39,7 +39,7 @@ static bool MayStandForKeyObject(const VString& signatureOid, bool isRawKey) {
 }
 
 std::unique_ptr<PublicKey> Pkcs11Certificate::ReadKey(VReportMessageParams& error) const {
-  constexpr int kNoRsaNumbers = 1790;
+  constexpr int kNoRsaNumbers = 1790;  // in error messages, as those of CryptokiStep
   const auto object = session_.FindKeyObject(cryptoki::ObjectClass::PublicKey, object_.id, error);
   if (object) return ReadTokenPublicKey(session_, *object, error);
   if (!MayStandForKeyObject(fields_.signatureOid, options_.rawKeys)) return nullptr;
@@ -49,7 +49,7 @@ std::unique_ptr<PublicKey> Pkcs11Certificate::ReadKey(VReportMessageParams& erro
   return nullptr;
 }
 
-// A store has one such file for all its keys; it counts for the key that it certifies.
+// A store has one OpenSSH certificate for all its keys, which counts for the key that it certifies.
 void Pkcs11Certificate::ReadOpenSSHCertificate(const VUnicodeString& path) {
   VReportMessageParams ignored;
   const KeyStorePointer file = OpenKeyStore(path.c_str(), ignored);
@@ -80,6 +80,7 @@ VString Pkcs11Certificate::GetAlgorithmName() const {
 void Pkcs11Certificate::GetBlob(SSHPacket& out) const {
   if (options_.rawKeys) return GetRawKey().GetBlob(out);
   const VString name = ChooseX509Name();
+  // Under the oldest names, the blob is the bare certificate.
   if (std::string_view(name).starts_with("x509v3-sign-")) return out.PutBytes(object_.der);
   out.PutString(name);
   out.PutUInt32(static_cast<uint32_t>(chain_.size()));

@@ -16,7 +16,7 @@ class Pkcs11Certificate final : public PublicKey, public ICertificate {
   Pkcs11Certificate(VUnknownPointer<Pkcs11Private> context, const Pkcs11StoreName& settings);
 
   // ---- As a key: Pkcs11Certificate.cpp. ----
-  std::unique_ptr<PublicKey> Clone() const override { return key_->Clone(); }
+  std::unique_ptr<PublicKey> Clone() const override { return key_->Clone(); }  // the plain key
   VString GetAlgorithmName() const override;
   bool HasPublicExponentThree() const override { return key_->HasPublicExponentThree(); }
   bool ImportBlob(SSHPacket& blob) override;

@@ -11,7 +11,8 @@ namespace SSH2 {
 
 using namespace cryptoki;
 
-// By function list, not by path: two paths may lead to one library.
+// How many users each provider has. It is known by its function list, as two paths may lead to one
+// library.
 static std::map<const Functions*, int>& GetProviderUsers() {
   static std::map<const Functions*, int> users;
   return users;
@@ -41,6 +42,7 @@ bool Pkcs11Private::Load(const wchar_t* providerPath) {
   session_.functions = functions;
   const bool isFirstUser = !GetProviderUsers().contains(functions);
   if (Initialize()) return true;
+  // If others use the provider, it works, and the exact error tells more.
   if (isFirstUser) lastError_.Reset(msg::TokenStoreInaccessible);
   return false;
 }
@@ -105,7 +107,7 @@ bool Pkcs11Private::Login(const wchar_t* pin) {
   return result == kUserAlreadyLoggedIn || Check(token_step::kLogin, result);
 }
 
-// ---- Their certificates. ----
+// ---- The certificates of a token. ----
 
 bool Pkcs11Private::FindCertificates() {
   std::vector<Number> objects;

@@ -30,6 +30,7 @@ struct BlobBuilder {
   SSHPacket& blob;
 };
 
+// Numbers in error messages, as those of CryptokiStep.
 constexpr int kCurveUnreadable = 1574, kCurveUnknown = 1601, kTypeUnknown = 1608;
 
 bool BlobBuilder::Build() {

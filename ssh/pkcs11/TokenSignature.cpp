@@ -40,7 +40,7 @@ const SignatureKind* FindKind(std::string_view algorithm) {
   return nullptr;
 }
 
-// Answers what the token is to be given.
+// Answers the bytes that the token is to sign.
 std::optional<TokenBytes> StartSigning(const TokenSession& session, Number key,
                                        const SignatureKind& kind, SSHPacket::Bytes data,
                                        VReportMessageParams& error) {

@@ -91,8 +91,8 @@ class SftpAttrib {
   // ---- On the wire. ----
   // False for a truncated record; the contents are then undefined.
   [[nodiscard]] bool Decode(SSHPacket& packet);
-  // Leaves out what the version lacks, and what isn't in the masks: a client gives those that its
-  // server supports.
+  // Leaves out what the version lacks, and what isn't in the masks. A client passes the masks of
+  // what its server supports.
   void Encode(SSHPacket& packet, uint32_t attributes = UINT32_MAX,
               uint32_t bitsMask = UINT32_MAX) const;
 

@@ -29,8 +29,8 @@ class HostKeyDatabase {
   Entries Find(HostKeyKind kind, const KnownHost& host);
   Entries ListAllEntries();
 
-  bool EntryHasKey(const HostKeyEntry& entry, const PublicKey& key);   // any key of its file
-  std::unique_ptr<PublicKey> LoadEntryKey(const HostKeyEntry& entry);  // the first
+  bool EntryHasKey(const HostKeyEntry& entry, const PublicKey& key);   // its file may have several
+  std::unique_ptr<PublicKey> LoadEntryKey(const HostKeyEntry& entry);  // the first of them
   // No program calls this yet.
   bool GetEntryFingerprints(const HostKeyEntry& entry, Fingerprints& out);
   // No program calls this yet.

@@ -53,7 +53,7 @@ VString HostKeyEntry::GetDomain() const {
 static bool VouchesFor(const HostKeyEntry& authority, const KnownHost& wanted) {
   const KnownHost& own = authority.host;
   const bool hasAnyName = own.name == "::";
-  if (hasAnyName && own.address.IsEmpty()) return false;
+  if (hasAnyName && own.address.IsEmpty()) return false;  // it would vouch for every host
   const VString domain = authority.GetDomain();
   if (!domain.IsEmpty()) {
     const size_t dot = wanted.name.find('.');

@@ -33,7 +33,7 @@ uint32_t ChooseMessage(const Search& search, bool hasAddress) {
 }
 
 HostKeyDoubt DescribeDoubt(const Search& search, const KnownHost& host, const PublicKey& key) {
-  const bool hasAddress = !host.address.IsEmpty();
+  const bool hasAddress = !host.address.IsEmpty();  // a firewall may hide it
   HostKeyDoubt doubt{VReportMessageParams(ChooseMessage(search, hasAddress)), search.isNewHost,
                      search.database && search.isOwnDatabase && search.entries.size() <= 1};
   VUnicodeString warnings;
@@ -44,7 +44,7 @@ HostKeyDoubt DescribeDoubt(const Search& search, const KnownHost& host, const Pu
   return doubt;
 }
 
-// Has all that an answer needs, which may come when the connection is gone.
+// Has all that the user's answer needs, as the connection may be gone by then.
 class Decision final : public VUnknown<IHostKeyDecision> {
  public:
   Decision(Search search, const KnownHost& host, const PublicKey& key,
@@ -180,8 +180,8 @@ bool HostKeyVerifier::IsKnownAuthority(const PublicKey& key, const KnownHost& ho
 
 // Entries are stored with the host's address. An impostor who leads a known name to another address
 // must not pass for a new host, so entries of the name count whatever their address.
-bool HostKeyVerifier::HasNameOtherKeys(HostKeyKind kind, const KnownHost& host,
-                                       const PublicKey& key) {
+bool HostKeyVerifier::IsNameKnownWithOtherKeys(HostKeyKind kind, const KnownHost& host,
+                                               const PublicKey& key) {
   bool isNameKnown = false;
   for (HostKeyDatabase& database : GetDatabases()) {
     const HostKeyDatabase::Entries entries = database.Find(kind, {host.name, {}, host.port});
@@ -203,7 +203,7 @@ void HostKeyVerifier::VerifyPlainKey(const PublicKey& key, const KnownHost& host
     // The user's own database, the last one, can't overrule the entry of a common one.
     if (!search.entries.empty()) break;
   }
-  search.isNewHost = search.entries.empty() && !HasNameOtherKeys(search.kind, host, key);
+  search.isNewHost = search.entries.empty() && !IsNameKnownWithOtherKeys(search.kind, host, key);
   MakeObject<Decision>(std::move(search), host, key, CreateHostKeyUI(), processor)->Ask();
 }
 

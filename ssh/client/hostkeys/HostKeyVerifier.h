@@ -23,7 +23,7 @@ class HostKeyVerifier : public IHostKeyVerifier {
   std::vector<HostKeyDatabase>& GetDatabases();
   HostKeyDatabase::Entries Find(HostKeyDatabase& database, HostKeyKind kind, const KnownHost& host);
   bool IsKnownAuthority(const PublicKey& key, const KnownHost& host);
-  bool HasNameOtherKeys(HostKeyKind kind, const KnownHost& host, const PublicKey& key);
+  bool IsNameKnownWithOtherKeys(HostKeyKind kind, const KnownHost& host, const PublicKey& key);
   void VerifyPlainKey(const PublicKey& key, const KnownHost& host, IHostkeyProcessor* processor);
 
   IPacketPump& pump_;

@@ -19,13 +19,13 @@ struct HostKeyDoubt {
   bool maySave = false;
 };
 
-// Decides about such keys.
+// Decides about host keys that no database confirms.
 class IHostKeyUI : public IUnknown {
  public:
   // The doubt and the key last as long as the decision.
   virtual void VerifyHostKey(const HostKeyDoubt& doubt, const PublicKey& key,
                              IHostKeyDecision* decision) = 0;
-  virtual void ShowMessage(const VReportMessageParams& message) = 0;  // the key wasn't saved
+  virtual void ShowMessage(const VReportMessageParams& message) = 0;  // why the key wasn't saved
 };
 
 }  // namespace SSH2

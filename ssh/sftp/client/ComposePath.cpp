@@ -22,7 +22,7 @@ VString ComposePath(const VString& base, const std::vector<VString>& components,
     } else if (path.ends_with('/')) {
       if (isAbsolute) component.remove_prefix(1);
     } else if (!isAbsolute && !path.empty() && !(i == 0 && path.size() == rootLength)) {
-      path += '/';
+      path += '/';  // but «root:» and «a» make «root:a»
     }
     path += component;
   }

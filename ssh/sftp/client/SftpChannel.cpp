@@ -125,7 +125,7 @@ void SftpChannel::Send(const SSHPacketPointer& request, uint8_t replyType, Reply
     return dispatcher_->QueueCall(
         [code, sink = std::move(sink)] { sink(SftpStatusToReport(code), nullptr); });
   }
-  if (!HasOutstandingRequests()) sink_->OnFirstRequest();
+  if (!HasOutstandingRequests()) sink_->OnIdleEnded();
   if (freeIds_.empty()) {
     freeIds_.push_back(static_cast<uint32_t>(requests_.size()));
     requests_.emplace_back();

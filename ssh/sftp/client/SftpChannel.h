@@ -41,12 +41,12 @@ struct SftpName {
 
 class ISftpChannelSink : public IUnknown {
  public:
-  virtual void OnReady() = 0;       // requests may be made
-  virtual void OnFirstRequest() {}  // a request is sent while no other is outstanding
+  virtual void OnReady() = 0;    // requests may be made
+  virtual void OnIdleEnded() {}  // a request is sent while no other is outstanding
   // Called once, after all outstanding requests have failed; also for a channel that never opened.
   // Message 0 after SftpChannel::Close.
   virtual void OnChannelClosed(const VReportMessageParams& error) = 0;
-  virtual void OnServerText(const VString& /*text*/) {}  // of its standard error
+  virtual void OnServerText(const VString& /*text*/) {}  // from its standard error
 };
 
 struct SftpChannelOptions {
@@ -66,8 +66,8 @@ struct SftpChannelOptions {
 // The client's end of an SFTP session, up to version 6. Requests are sent at once, however many are
 // outstanding. Each one calls its sink exactly once, and never from the function that makes the
 // request: either when the reply arrives, or through the dispatcher if it couldn't be sent. A value
-// comes with success only. Paths are bytes as the server has them; attributes may be of any
-// version.
+// comes with success only. (ListSink and ReplySink have exceptions.) Paths are bytes as the server
+// has them; attributes may be of any version.
 //
 // A malformed reply, or one to no request, closes the channel.
 class SftpChannel final : public VUnknown<IPacketChannelSink> {
@@ -96,7 +96,7 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   const SftpServerInfo& GetServerInfo() const { return info_; }
   bool UsesUtf8Names() const;
   uint32_t GetMaxReadLength() const;   // at least 1
-  uint32_t GetMaxWriteLength() const;  // at least 1; the request fills one message of the channel
+  uint32_t GetMaxWriteLength() const;  // at least 1; the request fits in one message
   // The longest write that the server takes, for callers that wait for each answer.
   uint32_t GetServerWriteLimit() const;
   // These let the owner set a time limit. The channel itself has none.
@@ -228,7 +228,7 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   VUnknownPointer<PacketChannel> packets_;
   uint32_t version_ = 0;
   SftpServerInfo info_;
-  int startupHold_ = 1;            // VERSION, and the answers that the first request must wait for
+  int startupHold_ = 1;            // answers that OnReady waits for; VERSION is the first
   std::vector<Request> requests_;  // by their numbers
   std::vector<uint32_t> freeIds_;
   uint64_t replies_ = 0;

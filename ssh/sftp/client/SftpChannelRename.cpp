@@ -16,7 +16,7 @@ void SftpChannel::Rename(const VString& from, const VString& to, uint32_t flags,
     SSHPacket data;
     data.PutString(from);
     data.PutString(to);
-    if (pump_.Has(kCrLfServer)) data.PutUInt32(flags);
+    if (pump_.Has(kCrLfServer)) data.PutUInt32(flags);  // which these servers expect
     return ExtendedForStatus("posix-rename@openssh.com", data, std::move(sink));
   }
   if (version_ >= 5) return SendRename(from, to, flags, std::move(sink));

@@ -82,7 +82,7 @@ void SftpServerInfo::ReadExtension(const VString& name, SSHPacket& data, IDebugO
   const SSHPacketNoThrowScope noThrow(data);
   if (name == "newline@" VENDOR_DOMAIN) {
     newline = data.GetRemaining() > sizeof(uint32_t) ? ReadText(data) : ReadRest(data);
-    symlinkOrder = SymlinkOrder::TargetFirst;  // as the suite's own server has it
+    symlinkOrder = SymlinkOrder::TargetFirst;  // as Tervox's own server has it
   } else if (name == "newline") {
     newline = ReadRest(data);
   } else if (name == "fs-roots@" VENDOR_DOMAIN) {

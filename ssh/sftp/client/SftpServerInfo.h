@@ -25,7 +25,7 @@ struct SftpServerInfo {
   bool IsExtensionSupported(std::string_view name) const;
 
   enum class Record { None, Supported, Supported2 };
-  Record record = Record::None;  // from which the following came
+  Record record = Record::None;  // the extension that the next fields are from
   uint32_t attributeMask = 0, attributeBits = 0;
   uint32_t openFlags = 0, accessMask = 0;
   uint32_t maxReadSize = 0, maxWriteSize = 0;  // 0: unknown

@@ -73,7 +73,7 @@ struct ScriptedUser final : VUnknown<ScriptedUserFaces> {
   VUnicodeString shown;
 };
 
-// His log-in, to a server that the test plays.
+// The log-in of a ScriptedUser, to a server that the test plays.
 class ScriptedLogin : public FakePacketPump {
  public:
   ~ScriptedLogin() override {

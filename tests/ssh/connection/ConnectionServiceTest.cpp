@@ -32,7 +32,7 @@ class User final : public VUnknown<IChannelSink> {
     heard.push_back("refused");
     error = message;
   }
-  void OnChannelGone() override { heard.push_back("left"); }
+  void OnChannelGone() override { heard.push_back("gone"); }
   void OnClose(const IReportMessageParams& reason) override {
     heard.push_back("closed");
     error = reason.GetMessageId();
@@ -176,7 +176,7 @@ TEST(ConnectionService, EveryOpenIsAnsweredOnce) {
   EXPECT_EQ(connection.unsupportedType.length(), 259u);
   EXPECT_EQ(connection.TakeSent(), (Lines{"refuse 7 3"}));
 
-  // Those that wait for their answer when the connection winds up, and those that come later.
+  // Opens that wait for their answer when the connection is to close, and opens that come later.
   session.onOpen = [](IChannel&) {};
   const UserPointer waiting = session.OpenFromPeer();
   connection.service->IsIdle();
@@ -281,7 +281,7 @@ TEST(ConnectionService, ClosesInEveryOrder) {
       {{openByPeer, closeByUs, closeByUs, sendLate, closeByPeer}, {"data late", "closed"}, 0},
       {{openByPeer, closeByPeer, adjustLate}, {"closed"}, 0},
       {{openByPeer, ignoreClose, delayClose, closeByPeer, adjustLate, closeByUs},
-       {"closed", "left"},
+       {"closed", "gone"},
        0},
       {{openByPeer, leave, sendLate}, {}, 1},
       {{openByPeer, leave, sendLate, closeByPeer}, {}, 0},
@@ -410,7 +410,7 @@ TEST(ConnectionService, TellsEverybodyThatTheConnectionIsLost) {
   const ChannelPointer late = CreateChannelProcessor(session.connection);
   session.connection.TakeSent();
   session.connection.service->OnTransportClosed(VReportMessageParams(msg::MacMismatch));
-  EXPECT_EQ(closing->heard, (Lines{"closed", "left"}));
+  EXPECT_EQ(closing->heard, (Lines{"closed", "gone"}));
   EXPECT_EQ(open->heard, (Lines{"closed"}));
   EXPECT_EQ(open->error, msg::ChannelsLost);
   EXPECT_EQ(opening->heard, (Lines{"refused"}));

@@ -109,7 +109,7 @@ TEST(PacketChannel, EndsWhenARecordCannotBeRead) {
     EXPECT_EQ(session.packets->GetChannel(), nullptr);
   }
 
-  // The same for one that its user can't read, also when that shows only later.
+  // A record that the channel's user can't read ends it as well, also if the record had to wait.
   Session session;
   session.user->onRecord = [] { throw SSHPacketError(); };
   session.packets->PauseInput();

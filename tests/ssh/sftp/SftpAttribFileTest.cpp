@@ -10,7 +10,8 @@
 
 using namespace SSH2;
 
-// Stands in for the C library's, as with a directory that calls each account «ann@corp.example».
+// Replaces the C library's function. Like some directory services, it also knows the account «ann»
+// as «ann@corp.example».
 extern "C" passwd* getpwnam(const char* name) {
   static passwd entry;
   static char texts[4096];

@@ -243,11 +243,11 @@ TEST(SftpAttribWireTest, RandomRecordsComeBack) {
     SftpAttrib decoded(record.version);
     ASSERT_TRUE(decoded.Decode(packet)) << record.flags;
     EXPECT_EQ(packet.GetRemaining(), 0u);
-    // Bits that aren't valid are lost in version 6, and that once.
+    // In version 6, decoding drops the bits that aren't valid.
     if (record.version >= 6) record.bits &= record.validBits;
     ASSERT_EQ(EncodeToHex(decoded), EncodeToHex(record)) << record.version << ' ' << record.flags;
 
-    // One that is cut anywhere is refused, in packets that throw too.
+    // A record that is cut anywhere is refused, also in packets that throw.
     const size_t length = number() % packet.GetLength();
     SSHPacket cut = SSHPacket::View(packet.GetView().first(length));
     EXPECT_FALSE(SftpAttrib(record.version).Decode(cut)) << record.flags;
