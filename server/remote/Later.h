@@ -5,9 +5,8 @@
 #include "Library/VUtils/loop/VSelector.h"
 #include "server/vfs/CompletionWaiter.h"
 
-// Wraps a completion so that it runs from the remote loop's queue. If it ran while a reply is
-// dispatched, the caller could wait there for the next reply, which the transport reads only after
-// that dispatch.
+// Wraps a completion so that it runs from the remote loop's queue. If it ran while the transport
+// dispatches a reply, it could wait for the next reply, which the transport reads only afterwards.
 template <class... Results>
 std::function<void(Results...)> Later(std::function<void(Results...)> done) {
   return [done = std::move(done)](Results... results) mutable {

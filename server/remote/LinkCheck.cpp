@@ -40,7 +40,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   void Start() {
     const VString directory = VGetDirectoryPart(path);
     Resolve(root, realRoot);
-    Resolve(IsPathWithin(root, directory) ? root : directory, realFolder);
+    Resolve(HoldsRoot(directory) ? root : directory, realFolder);
     // These two may fail: the name may be new, or the server may only take uploads.
     const VString name(WithoutSlash());
     channel->LStat(name, 0, Expect([this](const SftpReport&, const auto& found) {
@@ -57,9 +57,10 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     if (knownRoot->IsEmpty()) *knownRoot = realRoot;
     if (realRoot != *knownRoot) return done(Status(ENOENT), {});
 
-    if (IsPathWithin(root, path)) return done({}, path);
+    if (HoldsRoot(path)) return done({}, path);  // the path is the root itself
     if (!IsPathWithin(realFolder, realRoot)) return done(Status(ENOENT), {});
-    // Another root of the user may show the folder to which the link leads, with other rights.
+    // If a link in the folder's path leads elsewhere in this root, another root of the user may
+    // show that place with other rights.
     const bool isBehindLink = lastName == LastName::ItselfBehindNoLink &&
                               !IsPathWithin(NormalizePath(MovePath(realFolder, realRoot, root)),
                                             NormalizePath(VGetDirectoryPart(path)));
@@ -90,6 +91,8 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
            realName != VCombinePath(realFolder, name);
   }
 
+  // Whether `place` is the root or a folder above it.
+  bool HoldsRoot(const VString& place) const { return IsPathWithin(root, place); }
   bool HasSlash() const { return std::string_view(path).ends_with('/'); }
   std::string_view WithoutSlash() const {
     return std::string_view(path).substr(0, path.length() - HasSlash());

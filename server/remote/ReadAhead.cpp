@@ -109,8 +109,8 @@ void ReadAhead::Serve() {
 
 // Drops blocks until the first one holds the bytes that the client reads next, or no block is left.
 void ReadAhead::DropUseless() {
-  // If an early request met the end of the file, more may have been written there since. So what
-  // follows its data is requested anew.
+  // If an early request met the end of the file, the file may have grown since. So what follows the
+  // request's data is requested anew.
   const auto shortBlock = std::ranges::find_if(blocks_, [&](const auto& block) {
     return block->isEarly && block->IsShort() && block->offset < pending_->GetEnd();
   });

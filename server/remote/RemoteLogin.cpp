@@ -73,7 +73,7 @@ bool RemoteLogin::GetRemoteAddress(VString* host, uint16_t* port) {
 }
 
 // The configured compressions, but with "none" first: zlib is far slower than a connection between
-// two servers. The order of the SSH client decides, and here that is this daemon.
+// two servers. The SSH client's order decides, and this daemon is the client.
 AlgorithmLists RemoteLogin::GetAlgorithmLists() {
   VArray<VString> compressions;
   VSplitString(VString(config_->Compressions).c_str(), compressions, ',');

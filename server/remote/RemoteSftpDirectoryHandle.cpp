@@ -63,7 +63,7 @@ void RemoteSftpDirectoryHandle::Proceed() {
 }
 
 // Clients and the server's own walks through trees join these names to paths, which must stay
-// within the directory.
+// within the directory. They leave out "..", which every listing has.
 static bool IsName(std::string_view name) {
   return !name.empty() && name.find('/') == name.npos && name.find('\0') == name.npos &&
          (name == ".." || !ClimbsByBackslash(name));

@@ -73,8 +73,8 @@ void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, uint64_t offse
   writes_->Write(data, offset, std::move(done));
 }
 
-// Sends each piece only after the answer to the one before. If the server refused a piece while the
-// next is on its way, it would append that one, and the file would lack a part in the middle.
+// Sends each piece only after the answer to the one before: the server would append it even if it
+// had refused the one before, and the file would lack a part in the middle.
 void RemoteSftpFileHandle::Append(std::shared_ptr<std::vector<uint8_t>> data, size_t from,
                                   uint64_t offset, StatusCompletion done) {
   const auto rest = SSH2::SSHPacket::Bytes(*data).subspan(from);
@@ -111,7 +111,7 @@ void RemoteSftpFileHandle::Stat(uint32_t attributes, AttribCompletion done) {
 
 void RemoteSftpFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes,
                                            StatusCompletion done) {
-  const bool mayBeFolder = !canWrite_;
+  const bool mayBeFolder = !canWrite_;  // some servers open a folder like a file that is read
   if (!mayBeFolder || !attributes.SetsAccess() ||
       owner_->MayChangeFolderAccess(/*areLocal=*/false)) {
     return SendAttributes(attributes, std::move(done));

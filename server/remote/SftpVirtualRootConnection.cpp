@@ -121,11 +121,11 @@ void SftpVirtualRootConnection::StartFileSystem() {
   log_.Log(topic::kFiles, msg::RemoteFilesStarting);
   state_ = RemoteRootState::OpeningFileSystem;
   ticker_->SetPause(1);
-  // With the SFTP version that the client speaks, nothing is lost in translation.
   SSH2::SftpChannelOptions options;
   options.window = 2 * RemoteTraffic::kMostReadAhead;  // more than is ever requested at a time
   options.tracesLooks = false;                         // the checks of links would fill the log
   if (files_->GetProtocol() == VirtualFileSystem::Protocol::Sftp) {
+    // With the SFTP version that the client speaks, nothing is lost in translation.
     options.requestedVersion =
         VString(std::to_string(std::max(files_->GetAttributeVersion(), kOldestVersion)));
   }

@@ -94,7 +94,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
 
   VirtualFileSystem* files_;  // null after Disconnect
   const VirtualRoot::Remote settings_;
-  const VString directory_;
+  const VString directory_;  // the directory in settings_, expanded for this user
   const std::shared_ptr<VString> knownRoot_ = std::make_shared<VString>();  // see CheckLinks
   const VUnicodeString product_;
   RemoteRootLog log_;

@@ -120,6 +120,7 @@ void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest requ
 
 void SftpVirtualRootConnection::MakeDirectoryHandle(
     const VString& path, Completion<VUnknownPointer<IDirectoryHandle>> done) {
+  // The handle passes `path` to this object's functions, so it can't take the path on the server.
   Submit(path, LastName::Followed, std::move(done), [=, this](const VString&, auto created) {
     const auto directory = MakeObject<RemoteSftpDirectoryHandle>(*files_, *this, *channel_, path);
     directory->SetRealPath(settings_.Describe(path));

@@ -99,7 +99,7 @@ SSH2::ConnectionService* ClientSessionUnix::GetConnectionService() const {
 void ClientSessionUnix::OnConnected() {
   isLoggedIn_ = true;
   remoteForwards_ = std::make_unique<RemoteForwards>(*this, transport_->GetPacketPump());
-  // These also run for a log-in that is refused below. Its logout triggers follow in OnClosed.
+  // The triggers also run for a log-in that is refused below. Its logout triggers run in OnClosed.
   FireLoginTriggers();
   CancelAuthenticationTimer();
   StartIdleTimer();

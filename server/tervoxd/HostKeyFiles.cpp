@@ -14,8 +14,8 @@
 
 using SSH2::FingerprintType;
 
-// Logs the key's fingerprints, or a warning if they differ from `last`. That is empty in a new
-// configuration, so only a failed reload can warn: it applies the old configuration again.
+// Logs the key's fingerprints, or a warning if they differ from `last`. A new configuration has no
+// last fingerprint, so only a failed reload can warn: it applies the old configuration again.
 static void TellFingerprints(const VUnicodeString& path, VUnicodeString& last) {
   const VUnicodeString md5(SSH2::GetKeyFileFingerprint(path.c_str(), FingerprintType::MD5));
   const VUnicodeString sha1(SSH2::GetKeyFileFingerprint(path.c_str(), FingerprintType::SHA1));

@@ -12,7 +12,7 @@ class TervoxServerUnix final : public VServerUnix {
   VUnicodeString GetPidFilename() const override;
   void AddLogTopics(const KovelConfig& config,
                     VReportMessageDestination& destination) const override;
-  void RefreshFilters() override;
+  void RefreshFilters() override;  // and the primes, if their file has changed
 
  private:
   uint32_t RegisterServices() override;

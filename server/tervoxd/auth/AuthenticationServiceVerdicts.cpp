@@ -131,6 +131,7 @@ void AuthenticationService::NoteFailure(const VString& method) {
   UpdateContinueList();
 }
 
+// Tells the client that its method has succeeded, but that no other is left to complete the log-in.
 void AuthenticationService::LeaveNothingToTry() {
   continueList_.RemoveAll();
   SendFailure(/*partialSuccess=*/true);

@@ -117,6 +117,7 @@ bool PublicKeyAuthenticator::Authorize(KeyPointer& key, const VString& algorithm
   }
   VReportMessageParams result;
   if (!FindAuthorizedKey(GetSession(), key, "authentication", result)) return false;
+  // A new key is saved only once the user has also given the password.
   return !IsKeyToBeSaved(key.get()) || IsMethodAllowed("password", *config);
 }
 

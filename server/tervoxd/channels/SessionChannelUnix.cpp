@@ -102,7 +102,8 @@ void SessionChannelUnix::OnClose(const IReportMessageParams& reason) {
   }
   // The client may close the channel as soon as the output ends. The program may run on, and still
   // need the client's display and agent. These can be reached until our own CLOSE is sent.
-  if (isRunning_ && !channel_->IsClosing()) return CloseStreams();
+  const bool isOwnCloseSent = !channel_ || channel_->IsClosing();
+  if (isRunning_ && !isOwnCloseSent) return CloseStreams();
   channel_.Release();
   CloseChannel();
 }
@@ -299,9 +300,9 @@ void SessionChannelUnix::AnswerShell(SSHPacket&, RequestReply& reply) {
   if (isRunning && terminal_) GreetUser();
 }
 
-// Whether the client's own scp has sent the command. Without -t or -f, scp is a command like any
-// other, which copies from here to somewhere else.
-static bool IsForScpClient(const VArray<VString>& words) {
+// Whether the command has -t or -f, which an scp client adds. Without them, scp is a command like
+// any other, which copies from here to somewhere else.
+static bool HasOptionOfScpClient(const VArray<VString>& words) {
   constexpr std::string_view kTakesValue = "cDFiJlMoPSX";
   for (size_t i = 1; i < words.GetCount(); ++i) {
     const std::string_view word = words[i];
@@ -309,7 +310,7 @@ static bool IsForScpClient(const VArray<VString>& words) {
     if (word[0] != '-') return false;
     const size_t value = word.find_first_of(kTakesValue);
     if (word.substr(0, value).find_first_of("tf") != word.npos) return true;
-    if (value + 1 == word.size()) ++i;
+    if (value + 1 == word.size()) ++i;  // the next word is the option's value
   }
   return false;
 }
@@ -328,7 +329,7 @@ void SessionChannelUnix::AnswerCommand(SSHPacket& request, RequestReply& reply) 
 
   VArray<VString> words;
   VSplitStringQuoted(command.c_str(), words, ' ');
-  const auto* const factory = IsForScpClient(words) ? FindExecCommand(words[0]) : nullptr;
+  const auto* const factory = HasOptionOfScpClient(words) ? FindExecCommand(words[0]) : nullptr;
   if (!factory) {
     RunShell(&command, access_type::kRemoteExecution, reply);
     return;

@@ -3,6 +3,6 @@
 #include "Library/VUtils/net/ISocket.h"
 #include "server/interfaces/IUser.h"
 
-// Makes sockets that belong to the user, so that firewalls and ident don't take them for the
-// daemon's. The same holds for the connections that they accept.
+// Makes sockets that belong to the user, as do the connections that they accept. So firewalls and
+// ident don't take them for the daemon's.
 SocketFactory GetUserSockets(const UserPointer& user);

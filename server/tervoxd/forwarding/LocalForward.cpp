@@ -90,7 +90,7 @@ void LocalForward::LookUpTarget() {
 // ---- What the filters say. ----
 
 // For each address of the target the first filter that matches decides. A filter with a name may
-// need a look-up, which then calls this function again. It goes on with the same filter.
+// need a look-up, which then calls this function again to go on with that filter.
 //
 //   the filter                  looks up
 //   allows a host or domain     the target's name, if the client has given an address

@@ -103,8 +103,8 @@ void PublicKeyChannel::AnswerAdd(SSHPacket& request) {
   }
   const auto key = ReadKey(request);
   if (!key) return;
-  // Where users may not log in with keys, they may not add any. Otherwise a guest of an account
-  // with a public password could keep access for good.
+  // Where users may not log in with keys, they may not add any: a guest of an account with a public
+  // password could keep access for good.
   if (!IsMethodAllowed("publickey", *session_->GetConfig())) {
     return SendStatus(StatusCode::AccessDenied, VReportMessageParams(EACCES));
   }
@@ -148,6 +148,7 @@ void PublicKeyChannel::AnswerListAttributes(SSHPacket&) {
 void PublicKeyChannel::AnswerList(SSHPacket&) {
   const VUnicodeString path = GetKeyFolder();
   if (!VFileStatus(path.c_str()).Exists() && VGetLastError() == ENOENT) {
+    // A user who has no folder yet gets one, and an empty list.
     if (KeyFolderPlace().Make(path, *session_->GetUser())) return SendStatus(StatusCode::Success);
     return RefuseFolder(StatusCode::GeneralFailure, path, VReportMessageParams(VGetLastError()));
   }

@@ -12,7 +12,7 @@
 void RegisterPublicKeySubsystem();
 
 // Lists, adds and removes keys in the folder of the session's user. The records are those of
-// RFC 4819; the status codes are the suite's own.
+// RFC 4819; the status codes are Tervox's own.
 class PublicKeyChannel final : public SubsystemSink<SSH2::IPacketChannelSink> {
  public:
   PublicKeyChannel(IClientSession& session, SSH2::IPacketPump& pump,

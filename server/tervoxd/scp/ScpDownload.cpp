@@ -59,7 +59,7 @@ bool ScpDownload::TakeKeptAnswer() {
   const size_t size = answers_.size() - data.size();
   answers_.erase(0, size);
   client_.Acknowledge(size);
-  if (answer == Answer::Incomplete) return hasEof_;  // then the next step ends the transfer
+  if (answer == Answer::Incomplete) return hasEof_;  // after EOF, the next step ends the transfer
 
   if (answer == Answer::Refusal) {  // the client wants nothing more of this item
     CloseItem(msg::ScpFileClosedAbnormally);
@@ -79,7 +79,7 @@ bool ScpDownload::TakeKeptAnswer() {
 // libssh2 sends EOF in place of its last answer.
 void ScpDownload::EndWithoutAnswer() {
   const bool isAllSent =
-      step_ == Step::AnswerToEnd && IsLastPath() && directories_.empty() && line_.empty();
+      step_ == Step::AnswerToEnd && !HasPathsLeft() && directories_.empty() && line_.empty();
   if (isAllSent) {
     CloseItem(0);
   } else {
@@ -111,7 +111,7 @@ void ScpDownload::ExpandNextPath() {
 }
 
 void ScpDownload::ChooseItem() {
-  if (IsLastPath()) return client_.End();
+  if (!HasPathsLeft()) return client_.End();
   if (nextMatch_ == matches_.size()) ExpandNextPath();
   VString path = matches_[nextMatch_++];
   path.TrimRight('/');  // clients may write «file/» even for a file

@@ -33,8 +33,8 @@ class ScpDownload final : public ScpTransfer {
 
   bool MakeStep();
 
-  bool IsLastPath() const {
-    return nextPath_ == command_.paths.size() && nextMatch_ == matches_.size();
+  bool HasPathsLeft() const {
+    return nextPath_ < command_.paths.size() || nextMatch_ < matches_.size();
   }
   void ExpandNextPath();
   void ChooseItem();

@@ -98,7 +98,7 @@ void ScpUpload::BeginFile(const ScpItem& item) {
   // Doesn't ask to read the file: some servers behind a remote root take only uploads.
   OpenRequest request{open_flag::kCreateTruncate | open_flag::kBlockWrite, file_access::kWriteData};
   request.attributes.SetPermissions(item.mode & 0777);  // at once, as the file may hold a secret
-  request.keepsContent = true;
+  request.keepsContent = true;                          // a client may copy a file onto itself
   VUnknownPointer<IFileHandle> handle;
   const Status status = OpenFile(path, request, handle);
   if (!status) return client_.Warn(msg::ScpFileNotCreated, path, status);

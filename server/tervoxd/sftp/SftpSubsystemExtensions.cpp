@@ -22,6 +22,7 @@ void SftpSubsystem::AnswerSpaceAvailable(uint32_t id, SSHPacket& request) {
     if (!status) return SendStatus(id, status);
     const uint64_t unit = std::max<uint64_t>(space->fragmentSize, 1);
     const SSHPacketPointer reply = MakeReply(SSH_FXP_EXTENDED_REPLY, id);
+    // The size and the free space, of the volume and then for this user.
     for (const uint64_t blocks :
          {space->blocks, space->freeBlocks, space->blocks, space->availableBlocks}) {
       reply->PutUInt64(blocks * unit);

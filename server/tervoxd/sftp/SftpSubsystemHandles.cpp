@@ -86,7 +86,7 @@ void SftpSubsystem::AnswerOpen(uint32_t id, SSHPacket& request) {
   const uint32_t flags = open.flags;
   files_->CreateFile(path, std::move(open),
                      [=, this, turn = Turn(*this)](Status status, auto handle) {
-                       // "/" above the roots opens, but it is no file.
+                       // The folder "/" above the roots can be opened, too.
                        const bool isFile = status && dynamic_cast<IFileHandle*>(handle->Get());
                        if (isFile) return AddHandle(id, std::move(*handle));
                        if (status) status = Status(EISDIR);

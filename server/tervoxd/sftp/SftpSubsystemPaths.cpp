@@ -156,7 +156,7 @@ void SftpSubsystem::Rename(uint32_t id, SSHPacket& request, uint32_t flags, cons
   VString from, to;
   ReadPath(request, from);
   ReadPath(request, to);
-  // The extension has no flags of its own, but some clients send them.
+  // The extension posix-rename has no field for flags, but some clients send them.
   const bool isExtension = flags != 0;
   if (version_ >= 5 && (!isExtension || request.GetRemaining() > 0)) request.GetUInt32(&flags);
   Trace(msg::RenameRequested, from, to, logSuffix);

@@ -26,7 +26,7 @@ struct Functions {
   void (*free_principal)(Context*, Principal*);
   unsigned (*kuserok)(Context*, Principal*, const char* user);
 
-  // These may be null.
+  // Null if the library lacks them.
   void (*init_ets)(Context*);
   void (*free_ets)(Context*);
   const char* (*error_message)(long code);
