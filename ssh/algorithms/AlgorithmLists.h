@@ -7,7 +7,7 @@
 // (ValidateAlgorithmList) may differ in case.
 namespace SSH {
 
-enum class SshRsa { Drop, Allow };  // signatures with SHA-1
+enum class SshRsa { Drop, Allow };  // "ssh-rsa", which signs with SHA-1
 // The list for the wire: the configured names, in their order, that the table has.
 VString IntersectAlgorithmList(const VString& list, const AlgorithmTable& table,
                                SshRsa sshRsa = SshRsa::Allow);
@@ -28,7 +28,8 @@ VString JoinEnabledNames(const AlgorithmTable& table, int filter = 0);
 // Display names, with kWithWireNames as «AES-256-CTR [ aes256-ctr ]» where they differ.
 enum DisplayOptions { kWithWireNames = 1, kKeepUnknown = 2 };
 VString JoinEnabledDisplayNames(const AlgorithmTable& table, int filter = 0, int options = 0);
-// The same for a configured list. False when a name is unknown, unless those are kept as they are.
+// The display names of a configured list. False when it left out a name: a disabled one, or an
+// unknown one without kKeepUnknown.
 bool DescribeAlgorithmList(const VString& list, VString& text, const AlgorithmTable& table,
                            int options = 0);
 

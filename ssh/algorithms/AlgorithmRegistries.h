@@ -18,8 +18,8 @@ std::unique_ptr<Mac> CreateMac(const char* name, bool shortSha1Key = false);
 SSH::AlgorithmTable ListCiphers();
 SSH::AlgorithmTable ListMacs();
 
-// The entries with a display name; others are never offered. An entry that can't be created is
-// disabled.
+// The table of a registry's entries. One without a display name is left out, so it is never
+// offered. One that can't be created is disabled.
 template <class Entries>
 SSH::AlgorithmTable ListRegistry(const Entries& entries) {
   SSH::AlgorithmTable table;

@@ -25,7 +25,7 @@ class IAlgorithmSupport : public IUnknown {
   virtual int GetProtocolVersion() const = 0;
 
   virtual bool ValidateList(AlgorithmClass kind, const VString& list, VString& names) const = 0;
-  // Also false for a server's keys in SSH-1, of which there is no server.
+  // Also false for a server's keys in SSH-1, as Tervox has only a client for it.
   virtual bool DescribeList(AlgorithmClass kind, const VString& list, VString& text) const = 0;
 
   // All enabled algorithms. "none" is never listed as a key exchange and always kept as a hash,

@@ -7,7 +7,7 @@
 
 namespace SSH {
 
-// An algorithm that the suite knows by name. A disabled one is neither offered nor accepted.
+// An algorithm that Tervox knows by name. A disabled one is neither offered nor accepted.
 struct AlgorithmEntry {
   VString name;     // on the wire
   VString display;  // as people read it
@@ -18,11 +18,11 @@ struct AlgorithmEntry {
 
 using AlgorithmTable = std::vector<AlgorithmEntry>;
 
-// An entry as the source has it.
 enum class Use { Recommended, Allowed, Disabled };
+// What an entry is made from: a row of the constant tables.
 struct AlgorithmRow {
   const char* name;
-  const char* display = nullptr;  // the same as the name
+  const char* display = nullptr;  // null: shown as `name`
   Use use = Use::Recommended;
 };
 AlgorithmEntry MakeEntry(const AlgorithmRow& row);

@@ -11,8 +11,9 @@ inline constexpr size_t kLengthSize = 4;  // of the length field that every pack
 //
 // A packet is encoded as: uint32 length, byte padding length, payload, padding, tag. An AEAD cipher
 // processes it whole, with Seal and Open. Any other cipher uses Encrypt and Decrypt on whole blocks
-// and keeps its chaining state between calls; with an encrypt-then-MAC code the length is left out.
-// Calling the wrong pair aborts the process, because the packet would be sent unencrypted.
+// and keeps its chaining state between calls. Under an encrypt-then-MAC code, the length isn't
+// encrypted. Calling the wrong pair aborts the process, because the packet would be sent
+// unencrypted.
 class Cipher {
  public:
   virtual ~Cipher() = default;
@@ -29,8 +30,8 @@ class Cipher {
   virtual bool IsCbc() const { return false; }
 
   // The length field of a packet whose length isn't part of the first block: sent by an AEAD cipher
-  // or under an encrypt-then-MAC code. The bytes stay as they are, and the length has yet to be
-  // trusted.
+  // or under an encrypt-then-MAC code. The bytes stay as they are, and nothing has verified
+  // the length yet.
   virtual uint32_t DecryptLength(uint32_t sequence, const uint8_t* lengthBytes);
 
   // AEAD ciphers only. `packet` begins with the length field, which `length` includes.

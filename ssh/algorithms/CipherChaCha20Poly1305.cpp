@@ -8,8 +8,8 @@
 namespace SSH2 {
 
 void CipherChaCha20Poly1305::SetEncryptionKey(const uint8_t*, const uint8_t* key) {
-  ChaCha20KeySetup(packet_, key, 32);
-  ChaCha20KeySetup(length_, key + 32, 32);
+  ChaCha20KeySetup(packetCipher_, key, 32);
+  ChaCha20KeySetup(lengthCipher_, key + 32, 32);
 }
 
 void CipherChaCha20Poly1305::SetDecryptionKey(const uint8_t* iv, const uint8_t* key) {
@@ -26,29 +26,29 @@ static void SetSequence(ChaCha20State& state, uint32_t sequence) {
 void CipherChaCha20Poly1305::ComputeTag(uint32_t sequence, const uint8_t* packet, size_t length,
                                         uint8_t tag[16]) {
   uint8_t key[32] = {};
-  SetSequence(packet_, sequence);
-  ChaCha20Crypt(packet_, key, key, sizeof key);
+  SetSequence(packetCipher_, sequence);
+  ChaCha20Crypt(packetCipher_, key, key, sizeof key);
   Poly1305Auth(tag, packet, length, key);
   explicit_bzero(key, sizeof key);
 }
 
 void CipherChaCha20Poly1305::CryptText(uint32_t sequence, uint8_t* packet, size_t length) {
-  SetSequence(packet_, sequence);
-  ChaCha20SetCounter(packet_, 1);
-  ChaCha20Crypt(packet_, packet + kLengthSize, packet + kLengthSize, length - kLengthSize);
+  SetSequence(packetCipher_, sequence);
+  ChaCha20SetCounter(packetCipher_, 1);
+  ChaCha20Crypt(packetCipher_, packet + kLengthSize, packet + kLengthSize, length - kLengthSize);
 }
 
 void CipherChaCha20Poly1305::Seal(uint32_t sequence, uint8_t* packet, size_t length, uint8_t* tag) {
-  SetSequence(length_, sequence);
-  ChaCha20Crypt(length_, packet, packet, kLengthSize);
+  SetSequence(lengthCipher_, sequence);
+  ChaCha20Crypt(lengthCipher_, packet, packet, kLengthSize);
   CryptText(sequence, packet, length);
   ComputeTag(sequence, packet, length, tag);
 }
 
 uint32_t CipherChaCha20Poly1305::DecryptLength(uint32_t sequence, const uint8_t* lengthBytes) {
   uint8_t clear[kLengthSize];
-  SetSequence(length_, sequence);
-  ChaCha20Crypt(length_, lengthBytes, clear, sizeof clear);
+  SetSequence(lengthCipher_, sequence);
+  ChaCha20Crypt(lengthCipher_, lengthBytes, clear, sizeof clear);
   return LoadBig<uint32_t>(clear);
 }
 

@@ -6,7 +6,7 @@
 namespace SSH2 {
 
 // "chacha20-poly1305@openssh.com". The length has a key of its own, so that it can be read before
-// the packet is there.
+// the whole packet has come.
 class CipherChaCha20Poly1305 final : public Cipher {
  public:
   size_t GetBlockSize() const override { return 8; }
@@ -23,8 +23,8 @@ class CipherChaCha20Poly1305 final : public Cipher {
   void ComputeTag(uint32_t sequence, const uint8_t* packet, size_t length, uint8_t tag[16]);
   void CryptText(uint32_t sequence, uint8_t* packet, size_t length);
 
-  ChaCha20State packet_;
-  ChaCha20State length_;
+  ChaCha20State packetCipher_;
+  ChaCha20State lengthCipher_;
 };
 
 }  // namespace SSH2

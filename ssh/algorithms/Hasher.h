@@ -7,8 +7,7 @@ namespace SSH2 {
 
 using CryptUtils::Hasher;
 
-// A hasher that is false, with msg::AlgorithmNotSupported in `error`, when the name stands for
-// none.
+// For an unknown name, the hasher converts to false, and `error` is msg::AlgorithmNotSupported.
 Hasher CreateHasher(const char* name, VReportMessageParams& error);
 
 }  // namespace SSH2

@@ -27,7 +27,7 @@ class Cipher3DES final : public SSH2::Cipher {
   Pass third_{8};
 };
 
-// Blowfish on words of the other byte order.
+// Blowfish that takes its words with the low byte first.
 class CipherBlowfish final : public SSH2::CbcCipher<CryptoPP::Blowfish> {
  public:
   using CbcCipher::CbcCipher;

@@ -21,11 +21,11 @@ enum GexMessage : uint8_t {
   kGexRequest = 34
 };
 
-constexpr uint32_t kMaximum = 8192;  // bits that a client takes
+constexpr uint32_t kMaximum = 8192;  // bits of the largest prime that a client takes
 
-VUnknownPointer<IDiffieHellmanGroupExchange> FindOwner(const IPacketPump& pump) {
-  auto owner = QueryFor<IDiffieHellmanGroupExchange>(pump.GetSink());
-  return owner ? owner : QueryFor<IDiffieHellmanGroupExchange>(pump.GetConfig());
+VUnknownPointer<IDiffieHellmanGroupExchange> FindSizeChooser(const IPacketPump& pump) {
+  auto chooser = QueryFor<IDiffieHellmanGroupExchange>(pump.GetSink());
+  return chooser ? chooser : QueryFor<IDiffieHellmanGroupExchange>(pump.GetConfig());
 }
 
 }  // namespace
@@ -67,13 +67,13 @@ bool DiffieHellmanGroupExchange::OnMessage(uint8_t number, SSHPacket& packet) {
 
 void DiffieHellmanGroupExchange::RequestGroup() {
   const IPacketPump& pump = transport_.GetPacketPump();
-  const auto owner = FindOwner(pump);
-  if (!owner) {
+  const auto chooser = FindSizeChooser(pump);
+  if (!chooser) {
     return Fail(
         VReportMessageParams(msg::InterfaceMissing).With("IID_IDiffieHellmanGroupExchange"));
   }
   int32_t minimum = 0, preferred = 0;
-  owner->GetGroupSizes(&minimum, &preferred);
+  chooser->GetGroupSizes(&minimum, &preferred);
   minimum_ = static_cast<uint32_t>(minimum);
 
   const bool isNewForm = pump.SupportsNewGroupExchange();
@@ -115,7 +115,7 @@ void DiffieHellmanGroupExchange::TakeGroup(SSHPacket& packet) {
   packet.GetMPInt(&prime);
   packet.GetMPInt(&generator);
   const auto bits = static_cast<uint32_t>(prime.BitCount());
-  if (const auto owner = FindOwner(transport_.GetPacketPump())) owner->OnPrimeSize(bits);
+  if (const auto chooser = FindSizeChooser(transport_.GetPacketPump())) chooser->OnPrimeSize(bits);
 
   const bool isSizeWanted = bits >= minimum_ && bits <= kMaximum;
   if (!isSizeWanted || prime.IsEven() || generator <= 1 || generator >= prime - 1) return Refuse();

@@ -5,7 +5,8 @@
 namespace SSH2 {
 namespace {
 
-// Twice the strength of the strongest group; exponents as long as the prime would only be slower.
+// Twice the strength that RFC 3526 gives its strongest group, 310 bits, and some more. Exponents as
+// long as the prime would only be slower.
 constexpr size_t kExponentBits = 640;
 
 }  // namespace

@@ -13,7 +13,7 @@
 namespace SSH2 {
 namespace {
 
-std::vector<GexModulus> moduli;  // by size
+std::vector<GexModulus> moduli;  // in ascending order of size
 
 std::optional<CryptoPP::Integer> ParseHexadecimal(std::wstring digits) {
   if (digits.size() % 2 != 0) digits.insert(0, 1, L'0');
@@ -22,7 +22,7 @@ std::optional<CryptoPP::Integer> ParseHexadecimal(std::wstring digits) {
   return CryptoPP::Integer(bytes.data(), bytes.size());
 }
 
-// Time, type, tests, trials, size, generator, modulus.
+// A line has time, type, tests, trials, size, generator and modulus. The size is one bit too small.
 std::optional<GexModulus> ParseLine(const VUnicodeString& line) {
   constexpr uint32_t kSafePrime = 2;
   constexpr uint32_t kComposite = 1, kProbablyPrime = 4;  // results of tests

@@ -12,9 +12,9 @@ struct GexModulus {
   CryptoPP::Integer prime, generator;
 };
 
-// Reads the process's table from a file in the format of moduli(5). Null leaves it empty. False,
-// with the system's error, when the file can't be opened; a line that can't be used is passed over
-// and named in `report` (msg::PrimesLineUnusable).
+// Reads the process's table from a file in the format of moduli(5). A null path leaves it empty.
+// False, with the system's error, when the file can't be opened; a line that can't be used is
+// passed over and named in `report` (msg::PrimesLineUnusable).
 bool LoadGexModuliTable(const wchar_t* path, VReportMessageParams& report);
 bool HasGexModuli();
 

@@ -35,7 +35,8 @@ GssapiDiffieHellman::GssapiDiffieHellman(IKexTransport& transport, const char* n
 
 // ---- Whether it can be offered. ----
 
-// Asks the method again once a host name is known. It keeps the transport until then.
+// Asks the method again whether it can be offered, once a host name is known. Until then it keeps
+// the transport alive.
 class GssapiDiffieHellman::NameWaiter final : public VUnknown<IHostnameResolverSink> {
  public:
   explicit NameWaiter(GssapiDiffieHellman& method)
@@ -56,7 +57,7 @@ class GssapiDiffieHellman::NameWaiter final : public VUnknown<IHostnameResolverS
 
 bool GssapiDiffieHellman::Initialize(ITransportConfig* config) {
   control_ = dynamic_cast<IGssapiControl*>(config);
-  if (!control_) return true;
+  if (!control_) return true;  // CheckAvailable excludes the method
   const std::optional<VUnicodeString> pattern = control_->GetServicePrincipalName();
   if (pattern) servicePattern_ = *pattern;
   return pattern.has_value();

@@ -34,7 +34,7 @@ bool BeginsWith(std::string_view text, const Armour& armour) {
   return NextLine(text, line) && Trim(line) == armour.begin;
 }
 
-// Only the Comment's value stands in quotes. It may have others, which belong to it.
+// Only the Comment's value stands in quotes. Quotes inside the value belong to it.
 static void TakeHeader(std::string_view header, KeyAttributes& headers) {
   const size_t colon = header.find(':');
   const VUnicodeString name = DecodeText(Trim(header.substr(0, colon)));

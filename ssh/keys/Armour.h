@@ -5,8 +5,8 @@
 
 namespace SSH2 {
 
-// Bytes in Base64 between two marker lines, with headers «Tag: value» before them: RFC 4716, PEM
-// and what looks like them.
+// Two marker lines, and between them headers «Tag: value» and bytes in Base64: RFC 4716, PEM and
+// what looks like them.
 struct Armour {
   std::string_view begin, end;
   enum class Headers { None, BeforeBody, BeforeEmptyLine } headers;
@@ -18,7 +18,7 @@ struct ArmouredBlock {
   std::string_view text;  // all of it as it stands, markers included
 };
 
-// Whether the text begins with that marker line.
+// Whether the text's first line is `armour.begin`.
 bool BeginsWith(std::string_view text, const Armour& armour);
 // Takes the next block off the text. False when there is none, or it isn't whole.
 bool ReadArmour(std::string_view& text, const Armour& armour, ArmouredBlock& block);

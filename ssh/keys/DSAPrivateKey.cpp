@@ -36,7 +36,7 @@ bool DSAPrivateKey::Generate(int bits, const Progress& progress) try {
   return Fail(CryptoError(exception));
 }
 
-// The order is checked, too: signatures under a wrong one give the private value away.
+// The order of the group is checked, too: signatures under a wrong one give the private value away.
 bool DSAPrivateKey::ImportOpenSSHPrivate(SSHPacket& values) try {
   SSHPacketNoThrowScope quiet(values);
   SSHPacket::Bytes name;

@@ -21,7 +21,7 @@ inline std::string_view AsText(SSHPacket::Bytes bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// False when the text ends inside a group.
+// False when the text ends inside a group of four characters.
 bool DecodeBase64(std::string_view text, SecureBytes& out);
 
 }  // namespace SSH2

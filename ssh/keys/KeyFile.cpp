@@ -22,7 +22,7 @@ std::unique_ptr<PublicKey> KeyFile::GetKey() {
   auto key = ReadKey(index);
   if (!key || !certificate_ || !certificate_->Equals(*key)) return key;
 
-  SSHPacket blob;
+  SSHPacket blob;  // Clone would give the plain key
   certificate_->GetBlob(blob);
   VReportMessageParams error;
   auto certificate = ReadPublicKey(blob.GetView(), error);

@@ -12,7 +12,7 @@ class KeyFile : public KeyStore {
   virtual bool Parse(const VString& contents) = 0;
 
   bool MoveNext() override;
-  std::unique_ptr<PublicKey> GetKey() override;  // also the first one, before any move
+  std::unique_ptr<PublicKey> GetKey() override;  // before MoveNext, the first one
   bool SetCertificateFile(const wchar_t* path) override;
 
  protected:

@@ -17,8 +17,8 @@ static KeyFilePointer Create(const wchar_t* path) {
 template <class File>
 static constexpr auto kReader = std::pair(&File::Recognises, &Create<File>);
 
-// Public keys in lines come last: they have no mark of their own, and another file's comment may
-// look like one.
+// Public keys in lines come last: they have no mark of their own, and a comment in another format
+// may look like such a line.
 static constexpr std::pair<bool (*)(std::string_view contents), KeyFilePointer (*)(const wchar_t*)>
     kReaders[] = {
         kReader<StandardKeyFile>,           kReader<MarvossPrivateKeyFile>,

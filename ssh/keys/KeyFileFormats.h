@@ -9,8 +9,8 @@ enum class KeyFileFormat {
   OpenSSHPublic,      // one line
   OpenSSHPrivate,     // PEM
   OpenSSHPrivateV1,   // openssh-key-v1
-  MarvossPrivate,     // the suite's own
-  MarvossSSH1Private  // the suite's own for protocol version 1, which is only read
+  MarvossPrivate,     // Tervox's own
+  MarvossSSH1Private  // Tervox's own for protocol version 1, which is only read
 };
 
 // An empty key file, to be saved to.

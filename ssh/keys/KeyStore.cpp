@@ -58,6 +58,7 @@ static KeyStorePointer Open(const wchar_t* name, KeyStoreOptions options,
 KeyStorePointer OpenKeyStoreEx(const wchar_t* name, const wchar_t* certificateFile,
                                VReportMessageParams& error, KeyStoreOptions options) {
   KeyStorePointer store = Open(name, options, error);
+  // An opener may return a store that has failed.
   if (store && store->GetLastError().GetMessageId() != 0) {
     error = store->GetLastError();
     store.Release();

@@ -63,11 +63,10 @@ class KeyStore : public VUnknown<IUnknown> {
 
 using KeyStorePointer = VUnknownPointer<KeyStore>;
 
-// For keys on tokens: offered bare instead of with their certificates, and also those whose
-// certificates are out of date.
+// Which keys of a token are offered, and how.
 struct KeyStoreOptions {
-  bool rawKeys = false;
-  bool ignoreValidity = false;
+  bool rawKeys = false;         // without their certificates
+  bool ignoreValidity = false;  // also those whose certificates are out of date
 };
 
 // Opens a key store or key file by name: the registered openers are asked first, then the readers

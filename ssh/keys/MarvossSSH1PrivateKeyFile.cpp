@@ -68,7 +68,7 @@ bool MarvossSSH1PrivateKeyFile::ParseClassic(SSHPacket::Bytes bytes) {
   return SetRead(blob.GetView());
 }
 
-// The digest has two of the three keys that the cipher takes; the first comes again.
+// The digest gives two of the three keys that the cipher takes. The third is the first again.
 static void DecipherTripleDes(std::string_view passphrase, SecureBytes& bytes) {
   constexpr size_t kDigestLength = 16, kDesKeyLength = 8;
   SecureBytes key(kDigestLength + kDesKeyLength);

@@ -4,7 +4,7 @@
 
 namespace SSH2 {
 
-// RSA keys of protocol version 1: the classic binary file, and the suite's own, which has the same
+// RSA keys of protocol version 1: the classic binary file, and Tervox's own, which has the same
 // bytes and their CRC-32 in Base64. They are only read.
 class MarvossSSH1PrivateKeyFile final : public PrivateKeyFile {
  public:

@@ -71,7 +71,8 @@ bool OpenSSHCertificate::ReadFields(SSHPacket& blob) {
   type_ = Type{type};
   hasCriticalOptions_ = !criticalOptions.empty();
 
-  // Only plain keys: certificates don't chain, and one that held the next would never end.
+  // An authority that is a certificate itself isn't read: OpenSSH allows no chains, and reading one
+  // could go on without end.
   SSHPacket authorityBlob = SSHPacket::View(authority);
   SSHPacketNoThrowScope quiet(authorityBlob);
   SSHPacket::Bytes authorityName;

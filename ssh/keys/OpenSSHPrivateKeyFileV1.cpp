@@ -12,7 +12,7 @@ using namespace std::string_view_literals;
 
 static constexpr std::string_view kOpenSSHMagic = "openssh-key-v1\0"sv;
 
-// Null for ciphers that these files can't have: an AEAD cipher's tag has no place in our reading.
+// Null also for AEAD ciphers, as this class neither reads nor writes their tags.
 static std::unique_ptr<Cipher> CreateFileCipher(const VString& name) {
   auto cipher = CreateCipher(name.c_str());
   return cipher && cipher->GetTagLength() == 0 ? std::move(cipher) : nullptr;

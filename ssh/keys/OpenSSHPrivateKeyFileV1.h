@@ -34,7 +34,7 @@ class OpenSSHPrivateKeyFileV1 : public PrivateKeyFile {
   SecureBytes privatePart_;
 };
 
-// The suite's own format: the same bytes, behind headers in clear.
+// Tervox's own format: the bytes of openssh-key-v1, behind headers in clear.
 class MarvossPrivateKeyFile final : public OpenSSHPrivateKeyFileV1 {
  public:
   static constexpr Armour kArmour = {"---- BEGIN MARVOSS SSH2 PRIVATE KEY ----",

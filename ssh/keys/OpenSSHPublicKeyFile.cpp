@@ -99,8 +99,9 @@ bool TakeOption(std::string_view& options, std::string_view& name, std::string& 
   return isSeparated;
 }
 
-// False, with the option's name, for one that can't be honoured.
-bool TakeOptions(std::string_view options, KeyBase& key, std::string_view& name) {
+// Turns the options into attributes of the key. False, with the option's name, for one that can't
+// be honoured.
+bool ApplyOptions(std::string_view options, KeyBase& key, std::string_view& name) {
   std::string value;
   while (!options.empty()) {
     if (!TakeOption(options, name, value)) return false;
@@ -159,7 +160,7 @@ std::unique_ptr<PublicKey> OpenSSHPublicKeyFile::ReadKey(size_t index) {
     return nullptr;
   }
   std::string_view option;
-  if (!TakeOptions(line.options, *key, option)) {
+  if (!ApplyOptions(line.options, *key, option)) {
     refused_.try_emplace(line.blob, Refusal{index, option});
   }
   const auto refused = refused_.find(line.blob);

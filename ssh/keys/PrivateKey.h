@@ -37,7 +37,7 @@ class PrivateKey : public KeyBase {
                                    SSHPacket& answer);
 };
 
-// An empty key of that kind; null for a name that isn't known. Certificate names included.
+// An empty key of that kind, also for the name of its certificates. Null for an unknown name.
 std::unique_ptr<PrivateKey> CreatePrivateKey(const char* algorithm);
 
 }  // namespace SSH2

@@ -23,7 +23,7 @@ class PublicKey : public KeyBase {
   virtual bool MatchesBlob(SSHPacket::Bytes blob) const;
   virtual bool MatchesBlobCompat(SSHPacket::Bytes blob) const;
 
-  // A certificate presents itself with the certificate's name and blob, or as the key in it.
+  // With true, a certificate shows its own name and blob, with false those of the key in it.
   virtual void SetCertificateMode(bool) {}
   virtual const PublicKey& GetPlainKey() const { return *this; }
 
@@ -35,7 +35,7 @@ class PublicKey : public KeyBase {
   void AppendWarnings(VUnicodeString& text) const;
 };
 
-// An empty key of that kind; null for a name that isn't known. Certificate names included.
+// An empty key, or certificate, of that kind. Null for an unknown name.
 std::unique_ptr<PublicKey> CreatePublicKey(const char* algorithm);
 // The key that a blob holds.
 std::unique_ptr<PublicKey> ReadPublicKey(SSHPacket::Bytes blob, VReportMessageParams& error);

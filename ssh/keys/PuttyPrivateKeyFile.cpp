@@ -120,7 +120,7 @@ bool PuttyPrivateKeyFile::DeriveKeys(std::string_view passphrase, Keys& keys) {
     Sha1("putty-private-key-file-mac-key", IsEncrypted() ? passphrase : ""sv, keys.macKey.data());
     return true;
   }
-  if (!IsEncrypted()) return true;
+  if (!IsEncrypted()) return true;  // in version 3, the MAC of a key in clear has an empty key
 
   const VString& kind = argon2_.kind;
   if (kind != "Argon2id" && kind != "Argon2i" && kind != "Argon2d") return false;
@@ -175,7 +175,7 @@ static bool JoinValues(std::string_view algorithm, SSHPacket::Bytes publicBlob,
     return true;
   }
 
-  // The others begin with their public values.
+  // The values of all other kinds begin with the public ones.
   values.PutBytes(known.GetUnread());
   SSHPacket::Bytes number;
   if (!secret.GetStringInPlace(&number)) return false;

@@ -7,7 +7,8 @@ namespace SSH2 {
 
 using Bytes = SSHPacket::Bytes;
 
-// Each makes the blob from the algorithm's parameters and the key's bytes (RFC 3279, 5480, 8410).
+// Each of these functions makes SSH's blob from the algorithm's parameters and the key's bytes (RFC
+// 3279, 5480, 8410).
 
 static bool RsaToBlob(DerCursor, Bytes key, SSHPacket& blob) {
   DerCursor numbers;

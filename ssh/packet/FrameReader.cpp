@@ -7,7 +7,7 @@
 namespace SSH2 {
 
 static constexpr size_t kLengthSize = 4;
-static constexpr size_t kKeptCapacity = 256 * 1024;  // more is freed after the record that took it
+static constexpr size_t kKeptCapacity = 256 * 1024;  // a larger buffer is freed after its record
 
 FrameReader::FrameReader(uint32_t limit, Start start)
     : limit_(limit), skipsText_(start == Start::AfterText) {}

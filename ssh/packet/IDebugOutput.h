@@ -10,7 +10,7 @@ enum DebugLevel : int {
   kLevelEvents = 1,  // states, the main messages, failures
   kLevelKeepAlives = 2,
   kLevelDetails = 3,  // of key exchanges and channels
-  kLevelLookups = 4,
+  kLevelLookups = 4,  // of the peer's host name
   kLevelServices = 5,
   kLevelServiceSearch = 7,
   kLevelPackets = 9,     // hex dumps

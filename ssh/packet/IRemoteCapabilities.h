@@ -28,7 +28,7 @@ enum class Capability : uint32_t {
   X509RsaSha256 = 1 << 23,
   ServerSigAlgs = 1 << 25,
   // An SFTP client whose SYMLINK names the new link first, as the drafts have it. OpenSSH's server
-  // takes the target first, and most clients send that to every server.
+  // takes the target first, and most clients send the target first to every server.
   SymlinkInDraftOrder = 1 << 27,
   SymlinkTakesTargetFirst = 1 << 28,  // a server whose SYMLINK is known to have OpenSSH's order
 };
@@ -39,8 +39,8 @@ constexpr uint32_t CapabilityWord(Bits... bits) {
   return (0u | ... | static_cast<uint32_t>(bits));
 }
 
-// What the peer's software does correctly, known from its identification line. The layers above the
-// transport ask before they choose the form of a message.
+// How the peer's software speaks the protocols, known from its identification line. The layers
+// above the transport ask before they choose the form of a message.
 class IRemoteCapabilities {
  public:
   // The word before the peer's identification has arrived, and for unknown software: everything but

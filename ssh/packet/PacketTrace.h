@@ -19,8 +19,8 @@ inline constexpr uint8_t kUnfilledHeader[5] = {};
 VUnicodeString FormatPayload(std::span<const uint8_t> payload, ChannelData channelData,
                              std::span<const uint8_t> header = {});
 
-// Traces that dump after `prefix`, which may be null; from kLevelTraceFile on also to the process's
-// trace file. `payload` begins with the message number.
+// Traces the dump of FormatPayload after `prefix`, which may be null; from kLevelTraceFile on also
+// to the process's trace file. `payload` begins with the message number.
 void TracePayload(std::span<const uint8_t> payload, ChannelData channelData, int level,
                   const wchar_t* prefix, IDebugOutput& output,
                   std::span<const uint8_t> header = kUnfilledHeader);

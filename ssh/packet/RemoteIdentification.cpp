@@ -12,7 +12,7 @@ using enum Capability;
 
 static constexpr size_t kLongestLine = 253;  // RFC 4253: 255 with the line end
 
-// Software that does something else than today's: the first pattern that matches holds.
+// Software whose capabilities differ from kDefault. Only the first pattern that matches counts.
 static constexpr struct {
   const wchar_t* software;
   uint32_t clears;
@@ -23,13 +23,13 @@ static constexpr struct {
     {L"OpenSSH*", CapabilityWord(SftpVersion4),
      CapabilityWord(CertificateAlgorithms, SymlinkTakesTargetFirst)},
     {L"dropbear*", 0, CapabilityWord(SymlinkTakesTargetFirst)},
-    // With SFTP version 6 some of its listings never end.
+    // Our client would ask for SFTP version 6, in which some of mod_sftp's listings never end.
     {L"mod_sftp*", CapabilityWord(SftpVersion4), CapabilityWord(SymlinkTakesTargetFirst)},
     {L"2.0.*", CapabilityWord(LongSha1MacKeys), 0},
     {L"2.1.0*", CapabilityWord(LongSha1MacKeys), 0},
     {L"2.2.0*", CapabilityWord(LongSha1MacKeys), 0},
     {L"2.3.0*", CapabilityWord(LongSha1MacKeys), 0},
-    // These send OpenSSH's order to a server of that name only.
+    // These SFTP clients name a new link's target first only if the server is called OpenSSH.
     {L"AsyncSSH_*", 0, CapabilityWord(SymlinkInDraftOrder)},
     {L"libssh[-_]*", 0, CapabilityWord(SymlinkInDraftOrder)},
     {L"phpseclib_*", 0, CapabilityWord(SymlinkInDraftOrder)},

@@ -26,8 +26,8 @@ struct RemoteIdentification {
 bool ParseRemoteIdentification(RemoteIdentification& out, std::string_view line,
                                VReportMessageParams& error);
 
-// A text from the peer as logs and answers may show it: no more than the longest identification
-// line, unless told otherwise.
+// A text from the peer as logs and answers may show it: printable ASCII, cut after `longest`
+// characters.
 inline constexpr size_t kLongestShownText = 256;
 VString MakePrintable(std::string_view text, size_t longest = kLongestShownText);
 

@@ -74,7 +74,7 @@ class SSHPacket : public VUnknown<ISSHPacket> {
   bool PutRandomBytes(size_t count);  // false, and nothing added, when the random source fails
   // Adds bytes for the caller to fill in, such as file data; they are undefined until then.
   uint8_t* PutRoom(size_t bytes);
-  void PutUInt32At(size_t offset, uint32_t value);  // over bytes that are there
+  void PutUInt32At(size_t offset, uint32_t value);  // overwrites 4 bytes
 
   // ---- Reading. ----
   bool GetByte(uint8_t* out);
@@ -87,12 +87,12 @@ class SSHPacket : public VUnknown<ISSHPacket> {
   bool GetString(VString& out);
   bool GetStringInPlace(Bytes* out);  // valid while the packet lives and doesn't grow
   bool GetString16(VString& out);     // with a uint16 length; no program calls this yet
-  // False also when not all bytes were UTF-8; `out` then holds those before. Sanitizing turns
-  // control characters but CR, LF and TAB into blanks.
+  // False also when not all bytes were UTF-8; `out` then holds the text before the first that
+  // isn't. Sanitizing turns control characters but CR, LF and TAB into blanks.
   bool GetUTF8String(VUnicodeString& out, bool sanitize);
   bool GetMPIntInPlace(Bytes* out);  // without leading zero bytes
   bool GetMPInt(CryptoPP::Integer* out);
-  bool GetSubPacket(SSHPacket& out);  // a string as a view of its own
+  bool GetSubPacket(SSHPacket& out);  // makes `out` a view of the next string
   bool Skip(size_t bytes);
 
   size_t GetReadPosition() const { return position_; }
@@ -104,7 +104,7 @@ class SSHPacket : public VUnknown<ISSHPacket> {
   Bytes GetView() const { return {data_, length_}; }
   size_t GetLength() const { return length_; }
   bool IsEmpty() const { return length_ == 0; }
-  void Truncate(size_t length);  // a longer packet to this length
+  void Truncate(size_t length);  // leaves a shorter packet as it is
   void Clear();
   bool IsSensitive() const { return sensitive_; }
   void SetSensitive() { sensitive_ = true; }
@@ -125,7 +125,7 @@ class SSHPacket : public VUnknown<ISSHPacket> {
   SSHPacket(Bytes foreign, bool sensitive);
 
   bool Fail() const;                  // throws unless a no-throw scope is open
-  const uint8_t* Take(size_t bytes);  // which are there
+  const uint8_t* Take(size_t bytes);  // no more than remain
   template <class Word>
   bool GetWord(Word* out);
   template <class Word>

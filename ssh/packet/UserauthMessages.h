@@ -4,7 +4,7 @@
 
 namespace SSH2 {
 
-// Message numbers of the log-in (RFC 4252). Those from 60 on mean what the method at work says.
+// Message numbers of the log-in (RFC 4252). From 60 on, each log-in method has its own.
 enum UserauthMessage : uint8_t {
   SSH_MSG_USERAUTH_REQUEST = 50,
   SSH_MSG_USERAUTH_FAILURE = 51,

@@ -90,7 +90,7 @@ bool ClientTransport::AcceptsServiceAccept(const VString& name) {
 void ClientTransport::VerifyHostKey(const PublicKey& key) {
   SSHPacket blob;
   key.GetBlob(blob);
-  if (isKeyAccepted_) {
+  if (isKeyAccepted_) {  // a later key exchange must show the same key
     const bool isSame = std::ranges::equal(blob.GetView(), shownKey_);
     return isSame ? GetKex().OnHostKeyAccepted() : OnHostKeyRejected(msg::HostKeyRejectedByUser);
   }

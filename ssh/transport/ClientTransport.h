@@ -13,7 +13,7 @@ class ClientTransport final : public Transport, public ISmartCardSink {
  public:
   ClientTransport() : Transport(/*loopCheck=*/false) {}
 
-  // The smart-card sink counts on the same references.
+  // References to the ISmartCardSink count as references to this object.
   uint32_t QueryInterface(const InterfaceId& id, void** out) override {
     return Transport::QueryInterface(id, out);
   }
@@ -45,7 +45,7 @@ class ClientTransport final : public Transport, public ISmartCardSink {
   VUnknownPointer<IUnknown> clientObject_;
   bool usesSmartCard_ = false;
   int preIdentificationLines_ = 0;
-  VString hostKeyList_;  // the same for all key exchanges, so that they show the same key
+  VString hostKeyList_;  // kept, so that later key exchanges show the same key
   bool isServiceRequested_ = false;
   std::vector<uint8_t> shownKey_;  // the server's key that was asked about
   bool isKeyAccepted_ = false;

@@ -12,7 +12,7 @@ bool IsHostKeyFileUsable(const wchar_t* path, bool allowSshRsa);
 void ClearHostKeys();
 
 const std::vector<std::unique_ptr<PrivateKey>>& GetHostKeys();
-// The key that signs with this algorithm, which is selected on it; null when there is none.
+// The key that can sign with this algorithm, set to do so; null when there is none.
 PrivateKey* FindHostKey(const char* algorithm);
 
 }  // namespace SSH2

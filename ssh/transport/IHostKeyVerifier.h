@@ -5,7 +5,7 @@
 
 namespace SSH2 {
 
-// Takes the answer to a host-key question, at any later time; one answer counts.
+// Takes the answer to a host-key question, at any later time. Only the first answer counts.
 class IHostkeyProcessor : public IUnknown {
  public:
   virtual void ContinueKeyExchange() = 0;  // the connection goes on
@@ -28,8 +28,8 @@ class IHostKeyVerifier {
   // The server has proved that it owns the key. `key` is valid only during the call.
   virtual void VerifyHostKey(const PublicKey& key, const Host& host,
                              IHostkeyProcessor* processor) = 0;
-  // Of the keys that are known for the host, joined by ",": asked for first, so that a server with
-  // several keys shows a known one.
+  // The algorithms of the host's known keys, joined by ",". The client prefers them, so that a
+  // server with several keys shows a known one.
   virtual VString GetKnownHostKeyAlgorithms(const Host&) { return {}; }
 };
 

@@ -26,7 +26,8 @@ class IKexTransport {
   virtual IPacketPump& GetPacketPump() = 0;
 };
 
-// One run of a key exchange. It is made for its name, and again for every exchange.
+// A key-exchange method, made anew for every exchange. KexCandidates makes others, only to ask them
+// whether the method can be offered.
 class IKexMethod : public VUnknown<IUnknown> {
  public:
   // What both sides sent before the method began; all of it enters the exchange hash.
@@ -42,9 +43,9 @@ class IKexMethod : public VUnknown<IUnknown> {
   virtual bool AllowsNullHostKey() const { return false; }
 
   virtual void Start(Preamble preamble) = 0;
-  virtual bool OnPacket(SSHPacket& packet) = 0;  // numbers 30 to 49; false: not known here
+  virtual bool OnPacket(SSHPacket& packet) = 0;  // numbers 30 to 49; false: not expected now
   virtual void OnHostKeyAccepted() {}
-  virtual bool WasWaitingForDssHostKey() const { return false; }
+  virtual bool WasWaitingForDssHostKey() const { return false; }  // when the peer hung up
 
   // After ReadyForNewKeys and until the next exchange.
   virtual SSHPacket::Bytes GetExchangeHash() const = 0;

@@ -29,10 +29,10 @@ class IPacketPump : public IRemoteCapabilities, public IDebugOutput {
   // Queued; held back while keys are exchanged. Dropped once the transport is closing.
   virtual void SendPacket(ISSHPacket* packet) = 0;
   void SendPacket(const SSHPacketPointer& packet) { SendPacket(packet.Get()); }
-  // The same for a channel's packet, which waits behind those of its own channel only. The channel
-  // adds to `turn` how many bytes it sends, and the channel that has sent the fewest comes first.
+  // Sends a channel's packet, which waits only behind those of its own channel. The channel adds to
+  // `turn` how many bytes it sends, and the channel that has sent the fewest comes first.
   virtual void SendInTurn(ISSHPacket* packet, uint64_t& /*turn*/) { SendPacket(packet); }
-  // Between the two, packets share socket writes as far as they fit.
+  // From HoldOutput to ReleaseOutput, packets share socket writes as far as they fit.
   virtual void HoldOutput() = 0;
   virtual void ReleaseOutput() = 0;
 

@@ -6,7 +6,7 @@
 
 namespace SSH2 {
 
-// Finds out which of the configured key-exchange methods can be offered. Each method is asked; one
+// Finds out which of the configured key-exchange methods can be offered. Each method is asked, and
 // may answer later.
 class KexCandidates {
  public:
@@ -37,7 +37,7 @@ class KexCandidates {
   IKexTransport& transport_;
   IPacketPump& pump_;
   std::vector<Candidate> candidates_;
-  int pending_ = 0;  // with one more while they are being asked
+  int pending_ = 0;  // answers that are due, and one more while Start asks
   bool allowsNullHostKey_ = false;
 };
 

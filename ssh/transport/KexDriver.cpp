@@ -13,7 +13,7 @@ namespace SSH2 {
 
 using enum TransportState;
 
-// A client that names nothing gets what is recommended.
+// A client whose configuration has no list offers what is recommended.
 static VString ChooseFrom(const VString& configured, const SSH::AlgorithmTable& table,
                           bool isServer, int filter = SSH::kOnlyRecommended) {
   if (configured.IsEmpty() && !isServer) return SSH::JoinEnabledNames(table, filter);
@@ -74,8 +74,8 @@ void KexDriver::OnKexInit(SSHPacket& packet, uint32_t sequence) {
   if ((state != ExpectKexInit && state != Connection) || newKeysQueued_) {
     return Fail(VReportMessageParams(msg::KexInitUnexpected));
   }
-  // Strangers would have the server compute without end.
-  if (firstDone_ && !inProgress_ && transport_.AwaitsLogin()) {
+  // Clients that haven't logged in could keep the server computing without end.
+  if (isFirstExchangeDone_ && !inProgress_ && transport_.AwaitsLogin()) {
     return Fail(VReportMessageParams(msg::KexInitUnexpected));
   }
   if (!inProgress_ && !transport_.IsProbeOnly()) {
@@ -92,7 +92,7 @@ void KexDriver::OnKexInit(SSHPacket& packet, uint32_t sequence) {
   peer_.Read(packet);
   peerKexInit_.assign(packet.GetView().begin(), packet.GetView().end());
   // Strict key exchange is agreed on once. It promises that no message came before this one, where
-  // an attacker on the way could have inserted it.
+  // an attacker on the way could have inserted one.
   if (sessionId_.empty()) {
     strict_ = HasAlgorithm(peer_.kexMethods, IsServer() ? kStrictKexClient : kStrictKexServer);
     if (strict_ && sequence != 0) return transport_.OnStrictKexViolation(packet);
@@ -115,7 +115,7 @@ void KexDriver::OnKexInit(SSHPacket& packet, uint32_t sequence) {
 
 void KexDriver::OnKexFilterComplete(const char* method, bool include) {
   if (!candidates_.OnAnswer(method, include)) return;
-  const auto self = VUnknownPointer<Transport>::Retain(&transport_);  // this may be its end
+  const auto self = VUnknownPointer<Transport>::Retain(&transport_);  // Start may close it
   Start();
   if (!heldKexInit_.payload.empty()) {
     const HeldPacket held = std::exchange(heldKexInit_, {});
@@ -193,7 +193,7 @@ void KexDriver::SendNewKeys() {
   inProgress_ = false;
   candidates_.Clear();
   if (!transport_.ChangeState(next)) return;
-  if (!firstDone_) transport_.OnFirstKeysSent();
+  if (!isFirstExchangeDone_) transport_.OnFirstKeysSent();
   transport_.GetOutput().HoldServices(false);
   if (isLast) FinishExchange();
 }
@@ -235,7 +235,7 @@ void KexDriver::OnNewKeys() {
 }
 
 void KexDriver::FinishExchange() {
-  firstDone_ = true;
+  isFirstExchangeDone_ = true;
   transport_.OnKeysExchanged();
 }
 

@@ -20,18 +20,18 @@ class KexDriver final : public IKexTransport {
   void Start();
   void OnKexInit(SSHPacket& packet, uint32_t sequence);
   bool OnMethodPacket(SSHPacket& packet);  // false: not expected
-  void OnNewKeys();                        // the peer's
-  void OnNewKeysWritten();                 // ours
+  void OnNewKeys();                        // the peer's NEWKEYS has come
+  void OnNewKeysWritten();                 // our NEWKEYS goes out
   void OnHostKeyAccepted();
   void OnConnectionLost();
   void Close();
 
   void Rekey();  // does nothing while keys are being exchanged
-  // Bytes that travelled, either way: after so many the keys are changed.
+  // Counts bytes sent or received, and changes the keys at the limit (GetRekeyByteLimit).
   void CountTraffic(uint64_t bytes);
 
   bool IsInProgress() const { return inProgress_; }  // from our KEXINIT to our NEWKEYS
-  bool IsFirstDone() const { return firstDone_; }
+  bool IsFirstExchangeDone() const { return isFirstExchangeDone_; }
   bool IsStrict() const { return strict_; }
   bool HasPeerKeys() const { return hasPeerKeys_; }  // what the peer sends is encrypted
   // While true, received packets stay in the buffer: our KEXINIT isn't decided yet.
@@ -78,15 +78,15 @@ class KexDriver final : public IKexTransport {
   Transport& transport_;
   KexCandidates candidates_;
   bool inProgress_ = false;
-  bool newKeysQueued_ = false;  // ours, and not written yet
-  bool firstDone_ = false;
+  bool newKeysQueued_ = false;  // our NEWKEYS isn't written yet
+  bool isFirstExchangeDone_ = false;
   bool hasPeerKeys_ = false;
   bool strict_ = false;
   bool ignoresNextPacket_ = false;  // of the method that the peer had guessed wrong
 
   KexProposal own_, peer_;
   std::vector<uint8_t> ownKexInit_, peerKexInit_;
-  HeldPacket heldKexInit_;  // came before ours could be sent
+  HeldPacket heldKexInit_;  // the peer's, if it came before ours could be sent
   KexNegotiation negotiation_;
   KexMethodPointer method_;
   std::vector<uint8_t> sessionId_;  // the first exchange's hash

@@ -38,8 +38,8 @@ void PacketOutput::Close() {
   buffer_.Release();
   spare_.clear();
   waitingSize_ = 0;
-  // A packet's end may call its sender, who may call this object again: the queues are empty by
-  // then.
+  // Destroying a packet may call its sender, who may call this object again: the queues are empty
+  // by then.
   const auto transportPackets = std::exchange(transportQueue_, {});
   const auto servicePackets = std::exchange(serviceQueue_, {});
 }

@@ -28,7 +28,7 @@ class PacketOutput {
   void SetBufferSize(size_t bytes) { bufferSize_ = bytes; }
   void SetBufferCount(unsigned count) { bufferCount_ = count; }
 
-  void Open(ISocket* socket, std::string_view identification);  // with this line ahead of it all
+  void Open(ISocket* socket, std::string_view identification);  // sends this line first
   void ChangeSocket(ISocket* socket);                           // after the socket was wrapped
   void Close();  // drops queued packets, and all that are sent later
 

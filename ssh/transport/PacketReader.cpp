@@ -10,13 +10,13 @@
 namespace SSH2 {
 
 // RFC 4253 has each side take packets of up to kStandardPacketSize. Some peers send longer ones, so
-// only what is longer than this many of them ends the connection.
-static constexpr size_t kPatience = 8;
-static constexpr size_t kLongestPayload = (kStandardPacketSize - kLengthSize) * kPatience;
+// the connection ends only at packets that are more than this many times as long.
+static constexpr size_t kTolerance = 8;
+static constexpr size_t kLongestPayload = (kStandardPacketSize - kLengthSize) * kTolerance;
 static constexpr size_t kLargestBlock = 16;
 
 size_t PacketReader::GetLongestPacket() const {
-  return kLengthSize + (kStandardPacketSize - kLengthSize - keys_.GetTagLength()) * kPatience;
+  return kLengthSize + (kStandardPacketSize - kLengthSize - keys_.GetTagLength()) * kTolerance;
 }
 
 PacketReader::Result PacketReader::Read(std::span<uint8_t> received) {

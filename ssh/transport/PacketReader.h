@@ -44,6 +44,7 @@ class PacketReader {
 
  private:
   size_t GetLongestPacket() const;
+  // Both answer Packet as soon as the length is known and valid.
   Result ReadLength(std::span<uint8_t> received);
   Result ReadFirstBlock(std::span<uint8_t> received);
   bool Open(uint8_t* packet);

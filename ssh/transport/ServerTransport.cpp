@@ -58,8 +58,8 @@ void ServerTransport::SendExtInfo() {
 
 // A client that reads nothing would keep the DISCONNECT unsent, and the connection open for ever.
 void ServerTransport::OnDisconnecting() {
-  constexpr uint32_t kPatience = 5;
-  closeTimer_.Set(kPatience, [self = VUnknownPointer<ServerTransport>::Retain(this)] {
+  constexpr uint32_t kPatienceSeconds = 5;
+  closeTimer_.Set(kPatienceSeconds, [self = VUnknownPointer<ServerTransport>::Retain(this)] {
     self->CloseTransport(/*force=*/true, VReportMessageParams());
   });
 }

@@ -8,7 +8,7 @@ namespace SSH2 {
 // What runs on a transport: the user authentication, then the connection. One at a time.
 class Service : public VUnknown<IUnknown> {
  public:
-  virtual void Start() = 0;  // after it was accepted
+  virtual void Start() = 0;  // called once SERVICE_ACCEPT is sent or received
   // A message of number 50 or above, read from after its number. False: not known here.
   virtual bool OnPacket(SSHPacket& packet) = 0;
   // Called once, when the transport's owner wants to close. A busy service returns false, finishes

@@ -130,7 +130,7 @@ bool Transport::MustPeerWait() {
 
 void Transport::ProcessReceived() {
   const OutputHold hold(*this);  // answers to what came together go out together
-  if (remote_ || ReadIdentification()) ReadPackets();
+  if (peerIdentification_ || ReadIdentification()) ReadPackets();
   if (state_ < Closing || isUnreadable_) received_->Consume(received_->GetUnread().size());
 }
 
@@ -184,7 +184,7 @@ bool Transport::ReadIdentification() {
     if (std::string_view(line).starts_with("SSH-")) {
       remoteLine_ = line;
       OnIdentification();
-      return remote_.has_value();
+      return peerIdentification_.has_value();
     }
     if (!OnPreIdentificationLine(MakePrintable(line))) {
       Disconnect(DisconnectReason::ProtocolError,
@@ -233,7 +233,7 @@ void Transport::OnIdentification() {
   }
   TraceCapabilities(remote.capabilities, *this);
   capabilities_ = remote.capabilities;
-  remote_ = std::move(remote);
+  peerIdentification_ = std::move(remote);
   kex_.Start();
 }
 
@@ -292,7 +292,7 @@ void Transport::Disconnect(DisconnectReason reason, const VReportMessageParams& 
   NoteEnd(CloseInitiator::ThisSide, localError != 0 ? localError : description);
   if (state_ <= Closing) return;
   Trace(kLevelEvents, L"SEND: Disconnect packet: %1", description.GetText());
-  if (!remote_ && !force) return CloseUnidentified();
+  if (!peerIdentification_ && !force) return CloseUnidentified();
 
   const SSHPacketPointer packet = SSHPacket::Message(SSH_MSG_DISCONNECT);
   packet->PutUInt32(static_cast<uint32_t>(reason));
@@ -333,14 +333,14 @@ void Transport::Close(bool force) {
 void Transport::CloseQuietly() {
   if (state_ == Closed) return;
   const auto self = VUnknownPointer<Transport>::Retain(this);
-  const bool isRekeying = kex_.IsFirstDone() && state_ > TransportStopping &&
+  const bool isRekeying = kex_.IsFirstExchangeDone() && state_ > TransportStopping &&
                           (state_ != Connection || kex_.IsInProgress());
   if (isRekeying) {  // what waits can only go out under the new keys
     afterKeyExchange_ = AfterKeyExchange::Close;
     return;
   }
   if (state_ > Closing) ChangeState(Closing);
-  if (kex_.IsFirstDone() && !output_.IsIdle()) return;  // OnWrite goes on from here
+  if (kex_.IsFirstExchangeDone() && !output_.IsIdle()) return;  // OnWrite goes on from here
   if (state_ == Closing) ChangeState(AlmostClosed);
   CloseTransport(false);
 }
@@ -373,10 +373,10 @@ void Transport::CloseTransport(bool force, VReportMessageParams error) {
 
   Trace(kLevelEvents, L"%1", DescribeTotals().GetText());
 
-  const bool wasDecided = closeInitiator_ != CloseInitiator::Nobody;
+  const bool isReasonNoted = closeInitiator_ != CloseInitiator::Nobody;
   if (const auto sink = std::move(sink_)) {
-    sink->OnClosed(wasDecided ? closeReason_ : error, closeInitiator_, closeFlags_,
-                   wasDecided ? kex_.GetOffer() : nullptr);
+    sink->OnClosed(isReasonNoted ? closeReason_ : error, closeInitiator_, closeFlags_,
+                   isReasonNoted ? kex_.GetOffer() : nullptr);
   }
   kex_.Close();
   config_.Release();

@@ -35,7 +35,6 @@ class Transport : public TransportBase<Interface::Transport>, public PacketOutpu
   void SendRequestSuccess() override;
   void SendRequestFailure() override;
   void Rekey() override { kex_.Rekey(); }
-  bool AwaitsLogin() const { return IsServer() && (!service_ || isLoggingIn_); }
   void RegisterService(const char* name, ServiceFactory factory) override;
 
   size_t SetWriteBufferSize(size_t bytes) override;
@@ -79,13 +78,14 @@ class Transport : public TransportBase<Interface::Transport>, public PacketOutpu
   // ---- What sides differ in. ----
   virtual VString GetHostKeyList() = 0;  // for our KEXINIT
   virtual void OnFirstKeys() {}          // the peer's first NEWKEYS has arrived
-  virtual void OnFirstKeysSent() {}      // ours is queued, and nothing behind it yet
+  virtual void OnFirstKeysSent() {}      // our first NEWKEYS is queued, with nothing behind it yet
   virtual void VerifyHostKey(const PublicKey& key) = 0;
 
   // ---- For the key exchange. ----
   TransportState GetState() const { return state_; }
   bool ChangeState(TransportState state);
   bool IsProbeOnly() const { return probeOnly_; }
+  bool AwaitsLogin() const { return IsServer() && (!service_ || isLoggingIn_); }
   const VString& GetLocalLine() const { return localLine_; }
   const VString& GetRemoteLine() const { return remoteLine_; }
   PacketOutput& GetOutput() { return output_; }
@@ -168,7 +168,7 @@ class Transport : public TransportBase<Interface::Transport>, public PacketOutpu
   bool probeOnly_ = false;
   AfterKeyExchange afterKeyExchange_ = AfterKeyExchange::GoOn;
 
-  std::optional<RemoteIdentification> remote_;
+  std::optional<RemoteIdentification> peerIdentification_;
   uint32_t capabilities_ = kDefault;
   VString serverSigAlgs_;
 

@@ -68,8 +68,9 @@ class TransportBase : public VUnknown<Faces> {
   // ---- IPacketPump. ----
   ITransport& GetTransport() override { return *this; }
   VUnknownPointer<Service> GetService() const override { return service_; }
-  ITransportSink* GetSink() const override { return sink_.Get(); }        // null once it is closed
-  ITransportConfig* GetConfig() const override { return config_.Get(); }  // the same
+  // Sink and configuration are null once the transport is closed.
+  ITransportSink* GetSink() const override { return sink_.Get(); }
+  ITransportConfig* GetConfig() const override { return config_.Get(); }
   int GetDebugLevel() const override { return sink_ ? sink_->GetDebugLevel() : 0; }
   void Output(int level, const VUnicodeString& text) override {
     const auto sink = sink_;
@@ -99,7 +100,7 @@ class TransportBase : public VUnknown<Faces> {
     return status == msg::NetworkNameGone || status == msg::OperationAborted;
   }
 
-  // Only the first counts.
+  // Only the first call counts.
   void NoteEnd(CloseInitiator initiator, const VReportMessageParams& reason) {
     if (closeInitiator_ != CloseInitiator::Nobody) return;
     closeInitiator_ = initiator;

@@ -73,7 +73,7 @@ void Transport::Handle(SSHPacket& packet) {
 }
 
 bool Transport::IsInStrictKex() const {
-  return kex_.IsStrict() && state_ != Connection && !kex_.IsFirstDone();
+  return kex_.IsStrict() && state_ != Connection && !kex_.IsFirstExchangeDone();
 }
 
 void Transport::OnUnknownMessage(SSHPacket& packet) {

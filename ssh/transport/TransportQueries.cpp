@@ -48,9 +48,9 @@ bool Transport::GetRemoteIdentification(VString& out) const {
 }
 
 bool Transport::GetRemoteSoftware(VString& name, VString& version) const {
-  if (!remote_) return false;
-  name = remote_->GetSoftwareName();
-  version = remote_->GetSoftwareVersion();
+  if (!peerIdentification_) return false;
+  name = peerIdentification_->GetSoftwareName();
+  version = peerIdentification_->GetSoftwareVersion();
   return true;
 }
 

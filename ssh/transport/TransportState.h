@@ -2,7 +2,8 @@
 
 namespace SSH2 {
 
-// From the end to the beginning, so that «below» means «closer to the end».
+// From the end to the beginning: `state <= Closing` says that the connection is ending, or hasn't
+// begun.
 enum class TransportState {
   NotConnected,
   Closed,

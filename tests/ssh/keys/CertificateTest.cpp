@@ -48,7 +48,7 @@ TEST_F(Certificate, IsSignedByItsAuthority) {
   const auto authority = LoadPublicKey(folder_ / "ca.pub");
   EXPECT_TRUE(static_cast<OpenSSHCertificate&>(*key).GetAuthority()->Equals(*authority));
 
-  // Another host in the same place.
+  // The same certificate with another host's name.
   std::string forged(blob.GetView().begin(), blob.GetView().end());
   forged.replace(forged.find("host.example"), 4, "evil");
   VReportMessageParams error;

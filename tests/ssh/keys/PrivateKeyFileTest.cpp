@@ -174,7 +174,7 @@ TEST(PrivateKeyFile, LoginUnlocks) {
   EXPECT_TRUE(OpenFile(path)->NeedsPassphrase());
 }
 
-// The suite's own file is OpenSSH's behind other markers, and keeps its headers over a change of
+// Tervox's own file is OpenSSH's between other markers, and keeps its headers over a change of
 // the passphrase.
 TEST(PrivateKeyFile, MarvossFileKeepsItsAttributes) {
   TemporaryFolder folder;
@@ -224,7 +224,7 @@ static std::string ArmourSsh1Key(const std::string& classic) {
   return std::string(text);
 }
 
-// The classic file, and the suite's own with the same bytes.
+// The classic file, and Tervox's own with the same bytes.
 TEST(PrivateKeyFile, ReadsSsh1Keys) {
   TemporaryFolder folder;
   const std::string path = folder / "identity";

@@ -139,7 +139,7 @@ TEST(KeyStore, OpensWhatItKnows) {
       {std::string(2 << 20, '#'), 0},
       {std::string((16 << 20) + 1, '#'), msg::FileFormatIncorrect},
       {"---- BEGIN SSH2 PUBLIC KEY ----\nAAAA\n", msg::FileFormatIncorrect},
-      {ManyHeaders(), msg::FileFormatIncorrect},  // and at once
+      {ManyHeaders(), msg::FileFormatIncorrect},  // without reading for minutes
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.contents.substr(0, 40));

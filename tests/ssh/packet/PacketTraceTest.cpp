@@ -55,8 +55,8 @@ TEST(PacketTrace, ShowsNoSecretWhereverAPacketIsCut) {
       Message(61, {3}, 3),      Message(61, {0xFFFFFFFF}, 2),
       Message(94, {7}),         Message(95, {7, 1}),
       DisplayRequest(),         Message(9, {}),  // the password of SSH-1
-      Message(23, {7}),                          // its channel data
-      Message(41, {}),                           // its answer to a challenge
+      Message(23, {7}),                          // SSH-1's channel data
+      Message(41, {}),                           // SSH-1's answer to a challenge
   };
   for (const SSHPacketPointer& packet : packets) {
     for (size_t length = 0; length <= packet->GetLength(); ++length) {

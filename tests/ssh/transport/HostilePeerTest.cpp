@@ -236,7 +236,7 @@ TEST_F(HostilePeerTest, AnswersThatWaitForAKeyExchangeHaveALimit) {
   EXPECT_EQ(ReadDisconnect(), 3u);
 }
 
-TEST_F(HostilePeerTest, AnotherDisconnectIsNotAnswered) {
+TEST_F(HostilePeerTest, PeersDisconnectIsNotAnswered) {
   Send("SSH-2.0-Hostile\r\n");
   const SSHPacketPointer message = SSHPacket::Message(SSH_MSG_DISCONNECT);
   message->PutUInt32(20);

@@ -155,7 +155,7 @@ class TransportTest : public testing::Test, public TransportPair {
         << std::hex << serverOwner->error << ' ' << clientOwner->error;
   }
   void LogIn() { server->GetPacketPump().SetService(serverService.Get()); }
-  // While it waits for a key-exchange method.
+  // The client reads nothing until SlowMethod::answer is called.
   void KeepClientFromReading() {
     RegisterKexMethod("slow", [](IKexTransport& transport, const char*) {
       return MakeObject<SlowMethod>(transport);
@@ -324,7 +324,7 @@ TEST_F(TransportTest, UnknownHostKeyEndsTheConnection) {
 TEST_F(TransportTest, NobodySkipsTheLogIn) {
   const auto makeService = [](IPacketPump& pump) { return MakeObject<StreamService>(pump, 0); };
   server->RegisterService("ssh-connection", makeService);
-  // This goes out ahead of the client's own request.
+  // This request goes out ahead of the one for the log-in.
   judge->onQuestion = [&] { RequestService("ssh-connection"); };
   Start();
   EXPECT_TRUE(RunUntilClosed());
@@ -436,7 +436,7 @@ TEST_F(TransportTest, ClosingWaitsForABusyServiceAndForWhatItSent) {
   EXPECT_EQ(clientOwner->closeCount, 1);
 }
 
-// Keeping it would take memory, and time that grows with the square of its size.
+// Keeping that input would take memory, and time that grows with the square of its size.
 TEST_F(TransportTest, WhatFollowsAnUnreadablePacketIsDroppedWhileClosing) {
   ASSERT_NO_FATAL_FAILURE(Connect(0));
   const int peer = dup(serverDescriptor);
@@ -487,7 +487,7 @@ TEST_F(TransportTest, TakingTheCardOutEndsOnlyALogInThatUsedIt) {
   EXPECT_EQ(serverOwner->initiator, CloseInitiator::Peer);
 }
 
-// It takes the server far more work than the client.
+// A key exchange takes the server far more work than the client.
 TEST_F(TransportTest, StrangersChangeNoKeys) {
   ASSERT_NO_FATAL_FAILURE(Connect(0));
   client->Rekey();
