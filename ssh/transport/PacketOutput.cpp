@@ -69,9 +69,7 @@ void PacketOutput::Release() {
 }
 
 void PacketOutput::OnWritten() {
-  if (inFlight_.front()->GetCapacity() >= GetBufferCapacity()) {
-    spare_.push_back(std::move(inFlight_.front()));
-  }
+  spare_.push_back(std::move(inFlight_.front()));
   inFlight_.pop_front();
   Pump();
 }
