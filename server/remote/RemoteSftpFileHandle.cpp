@@ -151,7 +151,7 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   const auto self = Self::Retain(this);
   reads_->Close();
   Status status = CloseOnServer();
-  if (status && writes_->HasGapWithinData()) status = Status(transfer_.lostData);
+  if (status && writes_->HasGapWithinData()) status = Status(transfer_.lossError);
   transfer_.bytesReceived = writes_->GetBytesConfirmed();
   transfer_.KeepLoss(GetLoss(status));
   ReportTransfer(transfer_, reason);

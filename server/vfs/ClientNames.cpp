@@ -14,7 +14,7 @@ VString PathToClient(const VString& path) {
 VString PathFromUserLocale(const VString& path) {
   if (!HasUserLocale()) return path;
   std::string native;
-  // The user's locale can't encode this name, so no file can have it. With a NUL, every operation
+  // If the user's locale can't encode the name, no file can have it. With a NUL, every operation
   // refuses the path.
   if (const UserLocaleScope scope; !ToSystemPath(path, native)) return path + VString("\0", 1);
   return FromSystemPath(native);

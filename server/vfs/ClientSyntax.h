@@ -3,8 +3,8 @@
 #include "server/vfs/Status.h"
 
 // How clients write paths. By default a client path is the virtual path, «/docs/a.txt». Two further
-// notations can be switched on, which no program does yet. Nothing here looks at files. ENAMETOOLONG
-// reaches SFTP clients as «invalid filename».
+// notations can be switched on, which no program does yet. Nothing here looks at files.
+// ENAMETOOLONG reaches SFTP clients as «invalid filename».
 struct ClientSyntax {
   bool hasMultipleRoots = false;   // «docs:/a.txt»; "/" is the top of the current root
   bool hasRootsFirstOnly = false;  // only a path's first name can be such a root

@@ -138,10 +138,10 @@ VString FindTarget(VirtualFileSystem& files, VirtualFileSystem::RealPath at) {
   if (files.IsRemoteRoot(at.root)) (void)files.FollowOnBackEnd(at);
   if (at.root) return at.GetTarget();
   // For an unrestricted user, the file system hasn't resolved the links yet.
-  VString name, folder = at.path;
-  if (FindCanonicalPath(files, folder)) return folder;
+  VString path = at.path;
+  if (FindCanonicalPath(files, path)) return path;
   // The last name may be missing.
-  folder = VSplitPath(at.path, name);
+  VString name, folder = VSplitPath(at.path, name);
   return FindCanonicalPath(files, folder) ? VCombinePath(folder, name) : at.path;
 }
 

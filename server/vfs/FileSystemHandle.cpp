@@ -53,7 +53,7 @@ static VReportMessageParams MakeTransferMessage(const FileTransfer& transfer,
   const uint32_t loss = transfer.GetLoss(reason);
   if (loss == 0) return message;
   // If the reason is a message of a protocol, it only says that the transfer broke off.
-  constexpr uint32_t kFirstMessage = 0x10000;
+  constexpr uint32_t kFirstMessage = 0x10000;  // smaller identifiers are errnos
   const bool isExplained = loss != reason || loss < kFirstMessage;
   VReportMessageParams broken(isExplained ? msg::TransferFailed : msg::TransferIncomplete);
   broken.With(message.GetSingleLineTextTrimmed());

@@ -78,9 +78,9 @@ class IFileHandle : public FileSystemHandle {
   // OpenRequest::keepsContent. Close does so, too. But cutting changes the file's times, so a
   // caller that sets or reads them calls this first.
   virtual Status CutOffRest() { return {}; }
-  // All of the file's size was read, though no read has met the end.
+  // To be called if the whole file was read, but no read has failed with msg::EndOfFile.
   void NoteEnd() { transfer_.reachedEnd = true; }
-  // The file was read to its end, but not all of it has reached the client.
+  // To be called if not all that was read has reached the client. The download has then failed.
   void NoteUndelivered(uint32_t error) {
     transfer_.reachedEnd = false;
     transfer_.lastError = error;

@@ -13,23 +13,25 @@ struct FileTransfer {
   uint64_t bytesReceived = 0, bytesSent = 0;
   bool reachedEnd = false;  // the file was read to its end
   uint32_t lastError = 0;   // of the latest operation; 0 after a success
-  uint32_t lostData = 0;    // the first error of a write or of close; never cleared
+  uint32_t lossError = 0;   // the first error of a write or of close; never cleared
   WriteGap gap;
 
   void KeepLoss(uint32_t error) {
-    if (lostData == 0) lostData = error;
+    if (lossError == 0) lossError = error;
   }
 
   // A file opened to be read, without a byte being read, counts as an empty download.
   bool IsDownload() const { return bytesSent > 0 || (!isUpload && canRead); }
 
-  // Why the upload has failed; 0 for a success. `reason` is that of FileSystemHandle::Close.
+  // Why the upload has failed, for triggers; 0 for a success. `reason` is that of
+  // FileSystemHandle::Close. If the client has also read the file to its end, `lastError` may be
+  // msg::EndOfFile, which is no failure.
   uint32_t GetUploadError(uint32_t reason) const {
-    return lostData ? lostData : !reachedEnd && lastError ? lastError : reason;
+    return lossError ? lossError : !reachedEnd && lastError ? lastError : reason;
   }
   // The failure that the log shows. For an upload, an error that has lost no data doesn't count.
   uint32_t GetLoss(uint32_t reason) const {
-    return isUpload ? (lostData ? lostData : reason) : GetDownloadError(reason);
+    return isUpload ? (lossError ? lossError : reason) : GetDownloadError(reason);
   }
   // A download that reached the end of the file succeeded, whatever failed afterwards.
   uint32_t GetDownloadError(uint32_t reason) const {

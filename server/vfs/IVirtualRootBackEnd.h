@@ -16,7 +16,8 @@ struct OpenRequest {
   // The client reads the whole file. While an upload writes the file, the open fails with
   // msg::FileBeingUploaded.
   bool isDownload = false;
-  bool isResolved = false;  // set by the file system: the path must not contain a link
+  // Set by VirtualFileSystem if it has resolved the path. A link that is still in it is refused.
+  bool isResolved = false;
   // Called with a local file as soon as it is open, while the process still runs as the user. What
   // is done here needs no further change of identity.
   std::function<void(IFileHandle&)> whenOpen = {};

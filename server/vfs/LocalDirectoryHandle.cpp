@@ -40,6 +40,7 @@ void LocalDirectoryHandle::GetNextEntries(
 Status LocalDirectoryHandle::ReadEntries(size_t count, std::vector<DirectoryEntry>& entries) {
   VString name;
   while (entries.size() < count) {
+    // At the end, the last error is msg::NoMoreFiles.
     if (!iterator_.Next(name)) return Status::FromSystemResult(false);
     const bool leadsOut = name == ".." && IsAtTop();
     const struct stat status = leadsOut ? iterator_.GetOwnStat() : iterator_.GetLinkStat(name);

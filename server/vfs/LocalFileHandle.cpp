@@ -64,7 +64,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
 Status LocalFileHandle::OpenFile(const char* path, uint32_t access, const OpenRequest& request) {
   VSetLastError(0);
   const bool isOpen = file_.Open(path, access, GetDisposition(request.flags));
-  const bool exists = VGetLastError() == EEXIST;
+  const bool exists = VGetLastError() == EEXIST;  // set even if the existing file was opened
   isNew_ = isOpen && !exists && IsCreating(request.flags);
   if (isNew_ && (request.flags & open_flag::kBlockWrite)) LockForUpload(file_);
   isDeletedWhenBroken_ = isNew_ && request.isAllOrNothing;
@@ -159,7 +159,7 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, uint64_t offset,
   if (!status) transfer_.gap.OnLost(offset, offset + data.size());
   if (writtenEnd_) writtenEnd_ = std::max(*writtenEnd_, offset);
   transfer_.lastError = status.GetId();
-  if (status.GetId() != EBADF) transfer_.isUpload = true;
+  if (status.GetId() != EBADF) transfer_.isUpload = true;  // EBADF: it isn't open for writing
   done(status);
 }
 
@@ -237,7 +237,7 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
   SSH2::SftpAttrib allowed = attributes;
   owner_->DropFolderAccess(file, allowed);
   Status status;
-  if (hasSize && WouldHideLoss(attributes.size)) status = Status(transfer_.lostData);
+  if (hasSize && WouldHideLoss(attributes.size)) status = Status(transfer_.lossError);
   if (status) RunAsOpener([&] { status = Status::FromSystemResult(allowed.ApplyToFile(file)); });
   if (status && hasSize) transfer_.gap.OnCut(attributes.size);
   // An upload is a success even if its mode or times can't be set.
@@ -250,8 +250,8 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
 Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
   Status status = reason == 0 ? CutOffRest() : Status();
-  if (status && transfer_.gap.IsWithinData()) status = Status(transfer_.lostData);
-  const bool isWhole = status && reason == 0 && transfer_.lostData == 0;
+  if (status && transfer_.gap.IsWithinData()) status = Status(transfer_.lossError);
+  const bool isWhole = status && reason == 0 && transfer_.lossError == 0;
   if (isWhole && replaced_.name) RunAsOpener([&] { status = TakePlace(file_, replaced_); });
   if (!isWhole && isDeletedWhenBroken_) RunAsOpener([&] { DeletePart(); });
   if (isWhole && status && NeedsPresentPath() && HasLostName()) TakePresentName();
@@ -282,7 +282,7 @@ void LocalFileHandle::TakePresentName() {
 // Deletes the part of a new file that has come. If it stayed, the client's next try could fail, as
 // it may again demand that no file has the name.
 void LocalFileHandle::DeletePart() const {
-  const bool isOwn = file_.GetSize() == transfer_.bytesReceived && !HasLostName();
+  const bool holdsOnlyThisUpload = file_.GetSize() == transfer_.bytesReceived && !HasLostName();
   const HeldName name(FindPresentPath(file_), Links::Refuse);
-  if (isOwn && name) Unlink(name.GetFolder(), name.GetName());
+  if (holdsOnlyThisUpload && name) Unlink(name.GetFolder(), name.GetName());
 }

@@ -56,7 +56,8 @@ int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLin
   if (StatName(from, status) != 0) return -1;
   if (DifferOnlyInCase(from, status, to)) return Rename(from, to);
   errno = error;
-  if (errno != EINVAL && errno != ENOSYS) return -1;
+  const bool isFlagUnsupported = error == EINVAL || error == ENOSYS;
+  if (!isFlagUnsupported) return -1;
   if (mayLink && S_ISREG(status.st_mode)) {
     if (RenameByLink(from, to) == 0) return 0;
     // Some file systems have no hard links (those of rclone say EIO), and others refuse them for

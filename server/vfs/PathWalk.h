@@ -13,9 +13,9 @@
 // that the caller can judge it. It looks with the rights of the identity in force.
 class PathWalk {
  public:
-  // `isShown` tells which paths the user may know. Any other path that can't be followed looks
-  // missing, whatever the reason. ".." in a hidden directory looks missing, too, unless it comes
-  // from the text of a link in a hidden directory.
+  // `isShown` tells which paths the user may know; the others are hidden. A hidden path that can't
+  // be followed looks missing, whatever the reason. So does ".." in a hidden directory, as it would
+  // tell the user that the directory exists. Only links that lie in hidden directories may use it.
   using Rule = std::function<bool(const VString& path)>;
   explicit PathWalk(const VString& path, Rule isShown = {});
   // Walks as after a chroot(2) to the directory: ".." doesn't leave it, and an absolute link begins

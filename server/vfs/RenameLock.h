@@ -2,7 +2,7 @@
 
 #include <sys/types.h>
 
-// Held while a file or folder is moved from one folder to another, or gets a hard link there. Such
+// Held while a file or folder is moved to another folder, or a file gets a hard link in one. Such
 // moves and links within one file system wait for each other, whatever daemon they come from. So no
 // other session moves a folder between a session's last check of the rules and its system call.
 class RenameLock {

@@ -15,8 +15,8 @@ namespace {
 // SFTP's bits for a directory that can't be changed.
 constexpr uint32_t kReadOnly = 0x1, kImmutable = 0x200;
 
-// A part of the list, with the attributes of each root. Those that don't come within seconds are
-// left out: a server that is away must not keep users from their other folders.
+// A part of the list, with the attributes of each root. Attributes that don't come within seconds
+// are left out: a server that is away must not keep users from their other folders.
 struct Batch : std::enable_shared_from_this<Batch> {
   std::vector<DirectoryEntry> entries;
   size_t pending = 0;

@@ -14,8 +14,8 @@
 std::vector<const VirtualRoot*> FindGrantedRoots(const KovelConfig& config, const IUser& user) {
   std::vector<const VirtualRoot*> granted;
   for (const VirtualRoot& root : config.SFTPVirtualDirectories.GetValue()) {
-    const bool isServed = root.protocol != VirtualRoot::Protocol::AnonymousFile;
-    if (isServed && user.CheckAccess(root.accessList, root_right::kUse)) granted.push_back(&root);
+    const bool needsLogin = root.protocol != VirtualRoot::Protocol::AnonymousFile;
+    if (needsLogin && user.CheckAccess(root.accessList, root_right::kUse)) granted.push_back(&root);
   }
   return granted;
 }
@@ -23,9 +23,9 @@ std::vector<const VirtualRoot*> FindGrantedRoots(const KovelConfig& config, cons
 static bool HoldsFolder(const VirtualDirectory& root, const std::string& folder) {
   std::string native;
   VString real;
-  VReportMessageParams missing;
+  VReportMessageParams ignored;
   return root.isLocal && ToSystemPath(root.directory, native) &&
-         VGetRealPath(native.c_str(), real, missing) && IsPathWithin(folder, real);
+         VGetRealPath(native.c_str(), real, ignored) && IsPathWithin(folder, real);
 }
 
 // Whether a user may have made the link.

@@ -39,14 +39,14 @@ VirtualFileSystem::TreeCopy::~TreeCopy() {
 
 // Restricts the mode for a copied folder. If the source keeps the group or others out, so does the
 // copy, as the files in it rely on that. Who may write there depends on the new place.
-static mode_t RestrictMode(mode_t mode, mode_t source) {
+static mode_t RestrictMode(mode_t mode, mode_t sourceMode) {
   for (const mode_t others : {S_IRWXG, S_IRWXO}) {
-    if ((source & others) == 0) mode &= ~others;
+    if ((sourceMode & others) == 0) mode &= ~others;
   }
-  return mode & (source | S_IRWXU | S_IWGRP | S_IWOTH);
+  return mode & (sourceMode | S_IRWXU | S_IWGRP | S_IWOTH);
 }
 
-Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, mode_t source,
+Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, mode_t sourceMode,
                                                   std::optional<OpenFolder>& made) {
   const RealPath place = GetPlaceIn(target_);
   const bool mayCreate = files_.HasRights(place, root_right::kCreateDirectory);
@@ -54,7 +54,7 @@ Status VirtualFileSystem::TreeCopy::MakeDirectory(int folder, const char* name, 
                             : Status(EACCES);
   if (status)
     status =
-        Status::FromSystemResult(mkdirat(folder, name, RestrictMode(folderMode_, source)) == 0);
+        Status::FromSystemResult(mkdirat(folder, name, RestrictMode(folderMode_, sourceMode)) == 0);
   FireTrigger(TriggerEvent::FolderCreate, status, place);
   if (!status) return status;
 

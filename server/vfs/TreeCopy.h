@@ -5,8 +5,9 @@
 #include "server/vfs/TreeWalk.h"
 
 // Copies a directory to a new name. Links, pipes and devices are left out. Files are only put into
-// the very directories that the copy has created, whatever other users rename meanwhile. So none is
-// overwritten. CopyOptions::replaces lets the whole copy take the place of an old directory.
+// the very directories that the copy has created, whatever other users rename meanwhile. So no old
+// file is overwritten. CopyOptions::replaces lets the whole copy take the place of an old
+// directory.
 class VirtualFileSystem::TreeCopy : private TreeWalk {
  public:
   // `from` and `to` have been resolved, and the user may read `from`. All other rights are checked
@@ -20,13 +21,13 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   ~TreeCopy();
 
   // Makes the copy, as `name` in the open `folder`. If some members fail, the others are copied all
-  // the same. But the copy ends when another process moves one of its folders away, as other rules
-  // may hold there.
+  // the same. But the copy ends when another process moves one of its folders elsewhere, as other
+  // rules may hold there.
   Status Make(int folder, const char* name, OpenFolder& source);
   Status Replace(const HeldName& old, OpenFolder& source);  // if all members can be copied
 
   // These work at the position that the walk has reached, in both trees.
-  Status MakeDirectory(int folder, const char* name, mode_t source,
+  Status MakeDirectory(int folder, const char* name, mode_t sourceMode,
                        std::optional<OpenFolder>& made);
   Status CopyMembers(OpenFolder& source, int target);
   Status ReportFailure(const Status& status);
@@ -37,9 +38,11 @@ class VirtualFileSystem::TreeCopy : private TreeWalk {
   const RealPath target_;
   const CopyOptions& options_;
   const UserPointer user_;
-  const mode_t umask_;        // the user's; during the copy it is 0, so that files keep their modes
-  mode_t folderMode_ = 0;     // the permissions that a new folder gets at most
-  struct stat madeTop_ = {};  // of the copy, which may lie in the source and is skipped there
-  std::string madePath_;      // the path of that top, as the system names it
-  Status firstFailure_;       // of a member
+  const mode_t umask_;     // the user's; during the copy it is 0, so that files keep their modes
+  mode_t folderMode_ = 0;  // the permissions that a new folder gets at most
+  // The copy's own top directory, and its path as the system names it. If it lies in the source, it
+  // isn't copied into itself.
+  struct stat madeTop_ = {};
+  std::string madePath_;
+  Status firstFailure_;  // of a member
 };

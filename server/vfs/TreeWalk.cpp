@@ -30,7 +30,7 @@ Status VirtualFileSystem::TreeWalk::ForEach(OpenFolder& folder, const Work& work
     position_.resize(length);
   }
   --depth_;
-  return Status(static_cast<uint32_t>(VGetLastError()));
+  return Status(static_cast<uint32_t>(VGetLastError()));  // 0 at the folder's end
 }
 
 VirtualFileSystem::RealPath VirtualFileSystem::TreeWalk::GetPlaceIn(const RealPath& top) const {

@@ -7,8 +7,7 @@
 
 // A walk through a local tree, in the user's identity. It goes from one open folder to the next by
 // their names alone, and follows no link. So it stays in the tree that was checked, whatever other
-// users rename meanwhile. What they move out of the tree is left alone, as other rules may hold
-// there.
+// users rename meanwhile. What they move elsewhere is left alone, as other rules may hold there.
 class VirtualFileSystem::TreeWalk {
  protected:
   // `whenMoved` is how the walk through a folder ends when another process moves it.

@@ -11,7 +11,8 @@
 //
 // Normally an upload writes the file itself and holds the lock. In two cases it writes a new file,
 // which takes the old one's place once it is whole: if another upload has the lock, and if the
-// client can't resume an upload, as over HTTPS. So uploads never mix, and none waits.
+// client can't resume, such as one that sends the file in a single HTTPS request. So uploads never
+// mix, and none waits.
 //
 // Downloads over FTPS and HTTPS share the lock, and so do copies of the file. If only these have
 // it, an upload that the client can resume puts a new file in the old one's place at once, and they

@@ -236,8 +236,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status GetParent(const VString& path, VString& parent) const;  // both are client paths
 
   // ---- Parts of single operations. ----
-  // Tries to open the file with links refused, which suffices for most paths. Else returns false
-  // without calling `done`: then the caller has to take the longer way through WorkOn.
+  // Tries to open the file with links refused, which suffices for most paths. If it doesn't, this
+  // returns false without calling `done`, and the caller takes the longer way through WorkOn.
   bool OpenWithoutLinks(const VString& path, const OpenRequest& request,
                         const Completion<HandlePointer>& done) const;
   void OpenAt(RealPath at, OpenRequest request, Completion<HandlePointer> done) const;

@@ -96,7 +96,7 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
     const Status allowed = CheckOpenedName(at, msg::CreateFile);
     if (!allowed) return done(allowed, {});
   }
-  // Another server doesn't tell whether the open has created the file.
+  // HTTPS tells its clients whether an upload has created the file. Another server doesn't say so.
   const bool isNew = !IsLocal(at) && request.isAllOrNothing && IsMissing(GetBackEnd(at), at.path);
   request.isResolved = !at.target.IsEmpty();
   const bool mayChange = MayChangeAttributes(at);

@@ -162,18 +162,17 @@ Status VirtualFileSystem::NewLink::AddNameHere() {
   return MayAddName() ? Status::FromSystemResult(Link(file, name) == 0) : Status(EACCES);
 }
 
-// A hard link must not bring the file into another root: through it, the user could read what
-// others write to the file later, past the rights of its own root. Within one root, the link keeps
-// a file that others delete, and keeps them from moving it to another root. So it takes the right
-// to delete the file.
+// Both names of the file must lie in the same roots: through a hard link in another root, the user
+// could read what others write to the file later, past the rights of its own root. Within one root,
+// the link keeps a file that others delete, and keeps them from moving it to another root. So it
+// takes the right to delete the file.
 bool VirtualFileSystem::NewLink::MayAddName() const {
   return files_.HasRights(name_, root_right::kCreateLink) &&
          files_.HasRights(file_, root_right::kReadFile | root_right::kDeleteFile) &&
          StaysInItsRoots(file_, name_) && StaysInItsRoots(name_, file_);
 }
 
-// Whether each root that shows the new place shows the old one, too, so that no other rights hold
-// there.
+// Whether each root that shows `to` shows `from`, too.
 bool VirtualFileSystem::NewLink::StaysInItsRoots(const RealPath& from, const RealPath& to) const {
   const VirtualDirectory* const root = files_.GetRoot(to);
   return !root || RootReach(files_.session_, *root, files_.roots_)
@@ -202,6 +201,7 @@ void VirtualFileSystem::ShowLinkText(const RealPath& link, const VString& text,
   VString target = NormalizePath(text);
   if (IsLocal(link)) {
     Status status = RealToClientPath(target, link.root);
+    // A path outside the roots may lead into one by way of other links.
     if (RealPath file{text, link.root}; !status && FollowLinks(file, Place::NameItself)) {
       target = file.target;
       status = RealToClientPath(target, link.root);

@@ -39,8 +39,9 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
   if (root != roots_.end()) {
     out.root = root - roots_.begin();
     out.path = MovePath(absolute, root->virtualPath, root->directory);
-    // Not ENOENT: a program that mirrors the root would take missing files for deleted.
+    // On some other servers, «\..\» leads upwards, too, and so out of the root.
     const bool isClosed = root->isAway || (!root->isLocal && ClimbsByBackslash(absolute));
+    // Not ENOENT: a program that mirrors the root would take missing files for deleted.
     return Status(isClosed ? EACCES : 0);
   }
   out.path = absolute;
@@ -229,8 +230,8 @@ Status VirtualFileSystem::ResolveDotDot(VString& path, const VString& base) cons
 // Replaces the path of a folder with the one above it. Above the roots lies their list.
 Status VirtualFileSystem::GoUp(VString& path) const {
   RealPath at;
-  Status status = MapToRoot(path + VString("/"), at);
-  // This works for a root that couldn't be opened, too, as a session may begin in one.
+  Status status = MapToRoot(path + VString("/"), at);  // the "/" demands a folder
+  // This must also work for a root that can't be opened.
   if (IsRootItself(at)) {
     path = VGetDirectoryPart(path);
     return {};

@@ -46,7 +46,7 @@ class VirtualFileSystem::Move {
   void RunOnServer(const StatusCompletion& done) const;
 
   const VirtualFileSystem& files_;
-  RealPath from_, to_;
+  RealPath from_, to_;  // hold the client's paths until those are resolved
   uint32_t flags_;
   bool isDirectory_ = false;
   bool isRegularFile_ = false;

@@ -106,6 +106,7 @@ bool VirtualFileSystem::RootSetup::AddGrantedRoots() {
   for (const VirtualRoot* root : granted) {
     if (!root->IsUnrestricted()) Add(*root);
   }
+  // Roots that can't be opened are listed only beside one that can.
   if (std::ranges::all_of(roots_, &VirtualDirectory::isAway)) files_.DropRoots();
   // The whole file system replaces the other roots. They were set up all the same, so that their
   // directories are created and logged.
