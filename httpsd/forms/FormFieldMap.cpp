@@ -11,7 +11,7 @@ static void Wipe(std::string& text) {
 
 FormFieldMap::FormFieldMap(std::string body) {
   std::ranges::replace(body, '+', ' ');
-  // Limited, because clients without a log-in may send forms, too. Those of the browser client have
+  // Limited, because clients without a log-in may send forms, too. The browser client's forms have
   // a handful of fields.
   constexpr size_t kMostFields = 100;
   for (std::optional<std::string_view> rest = body; rest && fields_.size() < kMostFields;) {

@@ -8,10 +8,10 @@
 // The log-in of a connection, as the browser client's actions see it.
 class IWebLogin {
  public:
-  // Whether the request presents the log-in of the connection.
+  // Whether the request presents the token of the connection's log-in.
   virtual bool IsRequestLoggedOn() const = 0;
-  // Like ValidateAuthorization, but sends no error if a browser has no credentials, or if the
-  // client's token is refused.
+  // Like IRequestProcessorSink::ValidateAuthorization, but sends no error if a browser has no
+  // credentials, or if the client's token is refused.
   virtual void ValidateQuietly(std::function<void(bool)> done) = 0;
   // `password` is UTF-8. `done` gets false if the log-in has failed and the client has been told.
   virtual void Login(const std::string& userName, const VString& password,

@@ -48,7 +48,7 @@ void LoginAction::OnLoggedIn() {
 
 void LoginAction::AddCookies() {
   AddTokenCookie(login_.GetToken());
-  if (sink_.IsBrowser()) return;
+  if (sink_.IsBrowser()) return;  // its page reads the rest from the body
   AddCookie("home-directory", login_.GetHomeDirectory());
   if (const auto seconds = sink_.GetIdleTimeout()) {
     AddCookie("idle-timeout", std::to_string(*seconds));
@@ -57,7 +57,7 @@ void LoginAction::AddCookies() {
 
 void LogoutAction::ProcessData(HttpData&) {
   login_.Logout();
-  AddTokenCookie("");
+  ClearTokenCookie();
   HttpPacket packet = CreateResponsePacket(http_status::kOk);
   packet.SetConnectionClose();
   packet.SetContent("");

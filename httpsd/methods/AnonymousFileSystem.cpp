@@ -9,7 +9,8 @@
 #include "server/vfs/FileCalls.h"
 #include "server/vfs/LocalFileHandle.h"
 
-// Splits a path into the name of a folder and the path within it. Both are empty if one is missing.
+// Splits a path into the name of its topmost folder and the path within that. Both are empty if one
+// is missing.
 static Str::Halves SplitAtFolder(std::string_view path) {
   if (!path.starts_with('/')) return {};
   const Str::Halves halves = Str::Cut(path.substr(1), '/');
@@ -28,9 +29,9 @@ const AnonymousFileSystem::Folder* AnonymousFileSystem::FindFolder(std::string_v
   return rest && folder != folders_.end() ? &folder->second : nullptr;
 }
 
-bool AnonymousFileSystem::IsAnonymousPath(std::string_view path, bool isBrowser) const {
+bool AnonymousFileSystem::IsAnonymousPath(std::string_view path, bool wantsPage) const {
   const Folder* const folder = FindFolder(path);
-  return folder && (isBrowser || !folder->isBuiltIn);
+  return folder && (wantsPage || !folder->isBuiltIn);
 }
 
 bool AnonymousFileSystem::Has(std::string_view path) const {
@@ -42,9 +43,10 @@ bool AnonymousFileSystem::IsConfigPath(std::string_view path) {
 }
 
 bool AnonymousFileSystem::HasParentReference(std::string_view path) {
-  std::string decoded = Str::ToUtf8(Str::ToText(path));
-  std::ranges::replace(decoded, '\\', '/');
-  return std::ranges::count(Str::Split(decoded, '/'), "..") > 0;
+  // Brings each character into its shortest encoding: "/" and "." may hide in longer ones.
+  std::string shortest = Str::ToUtf8(Str::ToText(path));
+  std::ranges::replace(shortest, '\\', '/');
+  return std::ranges::count(Str::Split(shortest, '/'), "..") > 0;
 }
 
 std::string AnonymousFileSystem::GetLocalPath(std::string_view path) const {

@@ -18,7 +18,8 @@ class AnonymousFileSystem {
   // Adds a folder for all clients. Returns false if the name is in use.
   bool AddFolder(const std::string& name, const std::string& directory);
 
-  bool IsAnonymousPath(std::string_view path, bool isBrowser) const;
+  // `wantsPage`: whether a browser asks, and without the "?data" that the page's scripts use.
+  bool IsAnonymousPath(std::string_view path, bool wantsPage) const;
   bool Has(std::string_view path) const;            // whether the anonymous path leads to a file
   static bool IsConfigPath(std::string_view path);  // the browser client's: "/", or in ".config"
   static bool HasParentReference(std::string_view path);
@@ -33,7 +34,7 @@ class AnonymousFileSystem {
  private:
   struct Folder {
     std::string directory;
-    bool isBuiltIn;  // the browser client's: only browsers may name it, and no triggers run
+    bool isBuiltIn;  // the browser client's: served only for its pages, and without triggers
   };
   const Folder* FindFolder(std::string_view path) const;
 

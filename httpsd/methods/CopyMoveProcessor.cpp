@@ -37,14 +37,14 @@ bool CopyMoveProcessor::CheckPaths() {
     Fail(MakeMessage(msg::RequestPathInvalid), GetFailureTitle());
     return false;
   }
-  // Clients end the names of directories with "/", also those of links to directories. The system
-  // would then refuse to move such a link.
+  // Clients end the names of directories with "/", also those of links to directories. With the
+  // "/", the system would refuse to move such a link.
   const bool mustBeDirectory = path_.ends_with('/');
-  const bool areFolders = mustBeDirectory && destination_.ends_with('/');
+  const bool bothEndWithSlash = mustBeDirectory && destination_.ends_with('/');
   path_ = std::string(StripTrailingSlashes(path_));
   if (!CheckConditions()) return false;
   destination_ = StripTrailingSlashes(file_calls::FromClient(destination_));
-  mayReplaceTree_ = areFolders || path_ == destination_;
+  mayReplaceTree_ = bothEndWithSlash || path_ == destination_;  // a move to itself loses nothing
 
   SSH2::SftpAttrib destination, source;
   destinationExists_ = file_calls::Stat(GetFiles(), destination_, destination).Succeeded();
@@ -104,7 +104,7 @@ void CopyMoveProcessor::Fail(const IReportMessageParams& cause, std::string_view
 }
 
 void CopyMoveProcessor::Conclude(const Status& status, std::string_view failureTitle) {
-  // Another client has created the destination since it was looked for.
+  // Another client has created the destination since CheckPaths found none.
   if (status.GetId() == EEXIST && !overwrite_) return RefuseExistingDestination();
   if (!status) return Fail(status.GetReport(), failureTitle);
   SendEmptyResponse(GetSuccessStatus());

@@ -28,8 +28,8 @@ void DeleteProcessor::ProcessData(HttpData&) {
   SendEmptyResponse(http_status::kNoContent);
 }
 
-void DeleteProcessor::Fail(const IReportMessageParams& report, const IReportMessageParams& cause,
-                           std::string_view title) {
-  sink_.Log(topic::kHttps, msg::HttpError, report);
+void DeleteProcessor::Fail(const IReportMessageParams& messageForLog,
+                           const IReportMessageParams& cause, std::string_view title) {
+  sink_.Log(topic::kHttps, msg::HttpError, messageForLog);
   sink_.SendError(cause, title);
 }

@@ -9,6 +9,6 @@ class DeleteProcessor final : public RequestProcessor {
 
  private:
   void ProcessData(HttpData& data) override;
-  void Fail(const IReportMessageParams& report, const IReportMessageParams& cause,
+  void Fail(const IReportMessageParams& messageForLog, const IReportMessageParams& cause,
             std::string_view title);
 };

@@ -14,5 +14,5 @@ struct DirectoryListing {
   bool showsAllTypes;  // also links, pipes and devices, and not only files and directories
 };
 
-extern const DirectoryListing kHtmlListing;  // for people
-extern const DirectoryListing kXmlListing;   // for the browser client
+extern const DirectoryListing kHtmlListing;  // for all clients that aren't browsers
+extern const DirectoryListing kXmlListing;   // for the scripts of the browser client

@@ -26,8 +26,8 @@ bool GetProcessor::HasCredentials() const {
 
 // Returns the anonymous file that answers the request. Such a request needs no log-in.
 std::optional<std::string> GetProcessor::FindPage(const std::string& path) const {
-  // robots.txt is for search engines, which have no log-in. Users' programs such as wget don't get
-  // it: they would obey it and copy nothing.
+  // robots.txt is for search engines, which have no log-in. A program that sends a user's password,
+  // such as wget, doesn't get it: it would obey it and copy nothing.
   if (Str::EqualsNoCase(path, "/robots.txt")) {
     return HasCredentials() ? std::nullopt : std::optional("/.config/robots.txt");
   }
@@ -38,7 +38,8 @@ std::optional<std::string> GetProcessor::FindPage(const std::string& path) const
   }
   const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
   if (!pages.IsAnonymousPath(path, WantsPage())) return {};
-  // The path may also be a file of the user, such as ".config/app" in a home.
+  // If no anonymous file is there, the path may be a file of the user, such as ".config/app" in a
+  // home.
   return pages.Has(path) || !HasCredentials() ? std::optional(path) : std::nullopt;
 }
 
@@ -76,7 +77,7 @@ bool GetProcessor::OpenPage() {
   const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
   const Status status = pages.CreateFile(path_, GetFiles(), handle_, attributes_);
   if (status) {
-    if (sink_.IsTokenInvalid()) AddTokenCookie("");
+    if (sink_.IsTokenInvalid()) ClearTokenCookie();
   } else if (status.GetId() == EISDIR) {
     sink_.Log(topic::kHttps, msg::AnonymousFolderRefused, path_);
     SendUnauthorizedPage();
@@ -120,6 +121,7 @@ void GetProcessor::SendOpenFailure(const Status& failure) {
   if (failure.GetId() == msg::FileBeingUploaded) {
     response.AddHeader(HttpPacket::Group::Response, "Retry-After", "10");
   }
+  // A browser gets the index page, which tells of the failure, unless that page needs the file.
   if (path_ == kSpeedTestPage || (WantsPage() && !page_)) response.AttachIndexPage();
   sink_.SendErrorResponse(response);
 }

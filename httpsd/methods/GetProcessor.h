@@ -55,7 +55,7 @@ class GetProcessor final : public RequestProcessor {
   // These buffers take turns: each has been sent before it is used again.
   VUnknownPointer<IBuffer> blocks_[IRequestProcessorSink::kMostWritesInFlight];
   size_t blockCount_ = 0;
-  const IBuffer* whole_ = nullptr;  // a small file or range, which goes out with the head
+  const IBuffer* smallBody_ = nullptr;  // a small file or range, which goes out with the head
 
   std::optional<DirectoryReader> directory_;
   const DirectoryListing* listing_ = nullptr;

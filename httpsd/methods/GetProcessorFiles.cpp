@@ -47,7 +47,7 @@ std::vector<Stretch> FitToFile(const std::vector<HttpByteRange>& ranges, uint64_
 void GetProcessor::BeginFile() {
   if (!page_ && !IsOfWantedVersion(sink_.GetRequestHeaders(), attributes_)) {
     handle_->SuppressAccessLog();
-    return RefuseCondition();
+    return SendPreconditionFailed();
   }
   if (HasCurrentCopy(sink_.GetRequestHeaders(), attributes_)) {
     handle_->SuppressAccessLog();
@@ -60,15 +60,18 @@ void GetProcessor::BeginFile() {
   if (IsHead()) return AnswerHead(std::move(packet));
 
   blockSize_ = GetFiles().GetSession().GetConfig()->BandwidthLimit ? kLimitedBlockSize : kBlockSize;
-  if (!whole_ && next_ < end_ && end_ - next_ <= kSmallFile) {
-    whole_ = ReadBlock(static_cast<IFileHandle&>(*handle_));
+  if (!smallBody_ && next_ < end_ && end_ - next_ <= kSmallFile) {
+    smallBody_ = ReadBlock(static_cast<IFileHandle&>(*handle_));
   }
   std::string_view body;
-  if (whole_) body = {static_cast<const char*>(whole_->GetData()), whole_->GetDataLength()};
+  if (smallBody_) {
+    body = {static_cast<const char*>(smallBody_->GetData()), smallBody_->GetDataLength()};
+  }
   next_ += body.size();
   sink_.SendPacket(std::move(packet), body);
-  // A small file is closed once it has been sent, so that the client needn't wait for the log.
-  if (!whole_) SendBlocks();
+  // For a small file, ContinueResponse does this once it has been sent, so that the client needn't
+  // wait until the file is closed and logged.
+  if (!smallBody_) SendBlocks();
 }
 
 void GetProcessor::ReadWhole(IFileHandle& file) {
@@ -77,7 +80,7 @@ void GetProcessor::ReadWhole(IFileHandle& file) {
       !IsHead() && !headers.Find("Range") && !HasCurrentCopy(headers, attributes_);
   if (!isWanted || attributes_.size == 0 || attributes_.size > kSmallFile) return;
   end_ = blockSize_ = attributes_.size;
-  whole_ = ReadBlock(file);
+  smallBody_ = ReadBlock(file);
 }
 
 bool GetProcessor::ChooseRange() {
@@ -122,8 +125,7 @@ HttpPacket GetProcessor::CreateFilePacket() {
   // client.
   if (!page_ || sink_.GetRequestQuery() == "download") {
     const std::string shown = page_ ? *page_ : file_calls::ToClient(path_);
-    // Apostrophes are encoded, because wget takes only the text after an apostrophe for
-    // the name.
+    // Apostrophes are encoded, because wget takes only the text after an apostrophe for the name.
     packet.SetHeader(
         Group::Entity, "Content-Disposition",
         "attachment; filename*=UTF-8''" + PercentEncode(GetLastComponent(shown), "!-._~"));
@@ -150,8 +152,8 @@ void GetProcessor::SendBlocks() {
     if (!sink_.CanSend()) return;
     IBuffer* const block = ReadBlock(static_cast<IFileHandle&>(*handle_));
     if (hasShrunk_) {
-      // The file has become shorter. As it was read to its end, the handle would count a complete
-      // download.
+      // The file has become shorter since it was opened. As it was read to its end, the handle
+      // would fire the trigger of a complete download.
       handle_->SuppressTriggers();
       if (!page_) {
         GetFiles().FireFileTrigger(/*isUpload=*/false, VString(path_), msg::HandleClosedAbnormally);

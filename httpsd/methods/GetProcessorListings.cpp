@@ -12,9 +12,10 @@
 // Sending the listing of a directory, in chunks.
 
 void GetProcessor::BeginListing() {
-  // A HEAD without the "/" is redirected to the name with it, as by other web servers. Otherwise
-  // lftp takes the folder for a file, and writes into the folder above. The address is relative: if
-  // it began with "/", lftp would add the user's password to it, and print it.
+  // If a folder's path lacks the "/" at its end, a HEAD is redirected to the path with it, as by
+  // other web servers. If it weren't, lftp would take the folder for a file, and write into the
+  // folder above. The new address is relative: if it began with "/", lftp would add the user's
+  // password to it, and print it.
   if (IsHead() && !sink_.IsBrowser() && !path_.ends_with('/')) {
     HttpPacket packet = CreateResponsePacket(http_status::kMovedPermanently);
     packet.SetHeader(HttpPacket::Group::General, "Location",
@@ -22,9 +23,10 @@ void GetProcessor::BeginListing() {
     return AnswerHead(std::move(packet));
   }
   path_ = std::string(StripTrailingSlashes(path_));
+  // A browser shows the browser client's page, whose scripts ask for the listing as XML.
   listing_ = sink_.IsBrowser() ? &kXmlListing : &kHtmlListing;
-  // The answer has no "Last-Modified": mirrors would take the list for unchanged although files in
-  // the folder have changed.
+  // The answer has no "Last-Modified": programs that mirror the folder would take the list for
+  // unchanged although files in it have changed.
   HttpPacket packet = CreateResponsePacket(http_status::kOk);
   packet.SetContentType(listing_->contentType);
   packet.SetHeader(HttpPacket::Group::General, "Transfer-Encoding", "chunked");
@@ -38,7 +40,7 @@ void GetProcessor::BeginListing() {
 }
 
 void GetProcessor::SendEntries() {
-  // An empty chunk, for an entry that isn't shown, would end the body.
+  // At least 1: an entry that isn't shown adds nothing, and an empty chunk would end the body.
   const size_t threshold =
       std::max<size_t>(1, GetFiles().GetSession().GetConfig()->HTTPChunkSizeThreshold);
   while (directory_ && sink_.CanSend()) {

@@ -11,8 +11,8 @@ class IHttpExchange : public virtual IReportingSink {
   virtual const std::string& GetRequestQuery() const = 0;  // decoded, without the "?"
 
   // ---- The answer. ----
-  // Traces the head and sends it with its body. `more` goes out in the same write: it is the body
-  // or its beginning, if the packet has none itself.
+  // Sends the packet, and traces its head. If the packet has no body, `more` is the body or its
+  // beginning, and goes out in the same write.
   virtual void SendPacket(HttpPacket packet, std::string_view more = {}) = 0;
   virtual void SendBuffer(IBuffer* buffer) = 0;  // after those that still wait to be sent
   static constexpr size_t kMostWritesInFlight = 4;
@@ -21,8 +21,8 @@ class IHttpExchange : public virtual IReportingSink {
   virtual void CompleteResponse() = 0;  // calls RequestProcessor::End
   virtual void CloseConnection() = 0;   // when all buffers have been sent
 
-  // Between these two calls nothing is read from the client, and the RequestProcessor gets no call
-  // but End.
+  // Until each HoldInput has its ReleaseInput, nothing is read from the client, and the
+  // RequestProcessor gets no call but End.
   virtual void HoldInput() = 0;
   virtual void ReleaseInput() = 0;
 

@@ -4,7 +4,8 @@
 
 class KovelConfig;
 
-// The configuration can switch off PUT, DELETE, HEAD and OPTIONS. All others are always on.
+// The configuration can switch off PUT, DELETE, HEAD and OPTIONS. All others are always on, also
+// unknown ones.
 bool IsMethodEnabled(std::string_view method, const KovelConfig& config);
 
 // Null for an unknown method, and for POST, which httpsd/forms handles.

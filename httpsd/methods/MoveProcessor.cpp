@@ -32,8 +32,8 @@ void MoveProcessor::ProcessData(HttpData&) {
     return RefuseOverwrite();
   }
 
-  // Unless CheckPaths has allowed to replace a directory with all that it holds, the destination
-  // was missing or empty. Files that are there now are another client's, and must stay.
+  // If CheckPaths has found no files in the destination, another client may have put some there
+  // since. They must stay: the native rename fails if there are any.
   const bool mustBeEmpty = sourceIsDirectory_ && !(destinationExists_ && mayReplaceTree_);
   const uint32_t flags = !overwrite_   ? 0
                          : mustBeEmpty ? +rename_flag::kNative

@@ -13,10 +13,10 @@ class MultiStatus : public XmlWriter {
 
   MultiStatus();
 
-  // Begins a response, and writes its address.
+  // Begins the element «response» of one file or directory, and writes its address.
   void OpenResponse(std::string_view path, bool isDirectory,
                     const NamedProperties::Namespaces& declared = {});
-  // Writes the properties that have this status.
+  // Begins an element «propstat», and writes the properties that have this status.
   void OpenPropStat(HttpStatus status, const std::function<void()>& writeProperties,
                     const NamedProperties::Namespaces& declared = {});
 

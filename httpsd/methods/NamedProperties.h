@@ -12,7 +12,7 @@ class NamedProperties {
  public:
   explicit NamedProperties(std::span<const XmlNode* const> properties = {});
 
-  // The URI of each prefix that an element around them must declare.
+  // The prefixes, each with its URI, that an element around GetElements must declare.
   using Namespaces = std::map<std::string, std::string>;
   const Namespaces& GetNamespaces() const { return namespaces_; }
   const std::string& GetElements() const { return elements_; }

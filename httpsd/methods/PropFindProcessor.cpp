@@ -16,7 +16,7 @@ PropFindProcessor::Folder::Folder(VirtualFileSystem& files, HandlePointer direct
 void PropFindProcessor::ProcessRequest(const XmlNode* root) {
   request_ = PropFindRequest::Parse(root);
   if (!request_) return RefuseMalformed(msg::XmlNotConforming);
-  if (request_->NamesTooMany()) return RefuseTooMany();
+  if (request_->NamesTooManyProperties()) return RefuseTooMany();
 
   SSH2::SftpAttrib attributes;
   // This works without the right to read, since clients look at files that they have uploaded.

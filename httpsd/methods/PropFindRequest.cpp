@@ -80,7 +80,7 @@ std::optional<PropFindRequest> PropFindRequest::Parse(const XmlNode* root) {
     if (!request.ParseChoice(choice, unknown)) return std::nullopt;
   }
   request.unknown_ = NamedProperties(unknown);
-  if (request.wantsValues_ == request.wantsNames_) return std::nullopt;
+  if (request.wantsValues_ == request.wantsNames_) return std::nullopt;  // one, not both
   return request;
 }
 

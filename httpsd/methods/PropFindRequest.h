@@ -13,7 +13,7 @@ class PropFindRequest {
   // Returns nothing if the request doesn't have the form that RFC 4918 demands. A request without
   // elements asks for all properties.
   static std::optional<PropFindRequest> Parse(const XmlNode* root);
-  bool NamesTooMany() const { return unknown_.AreTooMany(); }
+  bool NamesTooManyProperties() const { return unknown_.AreTooMany(); }
 
   void AddResponse(MultiStatus& answer, std::string_view path,
                    const SSH2::SftpAttrib& attributes) const;

@@ -6,8 +6,8 @@
 #include "httpsd/text/HttpDate.h"
 #include "server/vfs/FileCalls.h"
 
-// Lists the properties to set and those to remove. If the client wants to remove the time, its
-// element has no text, and is refused later as a malformed date.
+// Lists the properties to set and those to remove. An element that asks to remove the time has no
+// text, so SetLastModified refuses it as a malformed date.
 static std::optional<std::vector<const XmlNode*>> ListProperties(const XmlNode& update) {
   std::vector<const XmlNode*> properties;
   for (const XmlNode& change : update.children) {
@@ -46,7 +46,7 @@ void PropPatchProcessor::ProcessRequest(const XmlNode* root) {
   answer_.OpenResponse(file_calls::ToClient(path_), IsDirectory(attributes));
   Apply(*properties);
   sink_.Log(topic::kHttps, msg::PropPatchCalled, GetUserName(), path_);
-  (void)SendMultiStatus();
+  (void)SendMultiStatus();  // can't fail, as the answer is complete
 }
 
 void PropPatchProcessor::Apply(const std::vector<const XmlNode*>& properties) {

@@ -24,7 +24,8 @@ void PutProcessor::ProcessData(HttpData& data) {
 
 bool PutProcessor::Open() {
   const HttpHeaders& headers = sink_.GetRequestHeaders();
-  // With these headers the body is only a part of the file. lftp sends "Range" to resume an upload.
+  // With these headers the body is only a part of the file, but would replace all of it. lftp sends
+  // "Range" to resume an upload.
   for (const char* const range : {"Content-Range", "Range"}) {
     if (!headers.Find(range)) continue;
     RefuseHeader(MakeMessage(msg::PutHasRange, range), "Unsupported Header", AfterError::Close);

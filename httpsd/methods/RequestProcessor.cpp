@@ -30,8 +30,8 @@ void RequestProcessor::ProcessAuthorized(const std::string& path, HttpData& data
   sink_.ReleaseInput();
 }
 
-// The file system would look for a path without "/" in the default directory, and read a path only
-// up to a NUL.
+// The file system would look for a path that doesn't begin with "/" in the default directory, and
+// read a path only up to a NUL.
 bool RequestProcessor::IsPathValid(std::string_view path) const {
   return path.starts_with('/') && path.find('\0') == path.npos;
 }
@@ -122,11 +122,11 @@ void RequestProcessor::SendChunk(std::string_view text) {
 
 bool RequestProcessor::CheckConditions() {
   if (MeetsConditions(sink_.GetRequestHeaders(), GetFiles(), path_)) return true;
-  RefuseCondition();
+  SendPreconditionFailed();
   return false;
 }
 
-void RequestProcessor::RefuseCondition() {
+void RequestProcessor::SendPreconditionFailed() {
   sink_.LogAndSendError(MakeMessage(msg::ConditionNotMet), "Precondition Failed");
 }
 
@@ -146,7 +146,7 @@ Status RequestProcessor::OpenForWriting(const std::string& path, uint32_t openFl
   const Status status = file_calls::CreateFile(GetFiles(), path, request, handle_);
   if (mustBeNew && status.GetId() == EEXIST) return Status(msg::ConditionNotMet);
   if (!status || dynamic_cast<IFileHandle*>(handle_.Get())) return status;
-  handle_.Release();  // a directory: "/", the list of the roots
+  handle_.Release();  // the path is "/", the list of the roots, which opens as a directory
   return Status(EISDIR);
 }
 

@@ -9,22 +9,23 @@
 class RequestProcessor : public VUnknown<IUnknown> {
  public:
   // Called once the head is there, and again whenever more of the body has come. The work begins
-  // when the request is authorized; some need no log-in. IsPathValid tells which paths are refused.
+  // when the request is authorized, or at once if it needs no log-in.
   void Process(const std::string& path, HttpData& data);
   // Like Process, for a request that is authorized already.
   void ProcessAuthorized(const std::string& path, HttpData& data);
   // Called when a buffer has been sent: there may be room for more of a long answer.
   virtual void ContinueResponse() {}
   // Called when the request has been answered or the connection has ended. The processor then does
-  // nothing more. A file that is still open is recorded as failed; after a success, Finish has
-  // closed it.
+  // nothing more. If its file is still open, the transfer is recorded as failed; after a success,
+  // Finish has closed the file.
   virtual void End();
   bool HasEnded() const { return hasEnded_; }
 
   // These add headers to the answer. An error is sent without them.
   void AddResponseHeader(std::string name, std::string value);
   void AddCookie(std::string_view name, std::string_view value);
-  void AddTokenCookie(std::string_view token);  // an empty one deletes the cookie
+  void AddTokenCookie(std::string_view token);
+  void ClearTokenCookie() { AddTokenCookie({}); }
 
  protected:
   explicit RequestProcessor(IRequestProcessorSink& sink) : sink_(sink) {}
@@ -34,8 +35,9 @@ class RequestProcessor : public VUnknown<IUnknown> {
   virtual void ProcessData(HttpData& data) = 0;
 
   VirtualFileSystem& GetFiles() const { return sink_.GetVirtualFileSystem(); }
-  std::wstring GetUserName() const;     // for the log and the browser client
-  std::optional<int> GetDepth() const;  // 0 or 1; nothing for «infinity» or without the header
+  std::wstring GetUserName() const;  // for the log and the browser client
+  // The header "Depth": 0 or 1, or nothing for «infinity», which is the default.
+  std::optional<int> GetDepth() const;
 
   // ---- Answering. ----
   HttpPacket CreateResponsePacket(HttpStatus status, bool allowInlineStyles = false);
@@ -49,15 +51,16 @@ class RequestProcessor : public VUnknown<IUnknown> {
   void BreakOff();
 
   // ---- The file or directory that the request works on. ----
-  // To be called before a change. Returns false if the file isn't as the request demands, and the
-  // client has got an error.
+  // Checks the request's conditions, such as "If-Match". To be called before a change. If it
+  // returns false, the client has got an error.
   bool CheckConditions();
-  void RefuseCondition();
-  // Fails with msg::ConditionNotMet if the file isn't as the request demands.
+  void SendPreconditionFailed();
+  // Checks the request's conditions itself, and fails with msg::ConditionNotMet if they aren't met.
   Status OpenForWriting(const std::string& path, uint32_t openFlags, bool isAllOrNothing);
-  // Writes the first bytes of data.Peek() and takes them, also after a failure.
+  // Writes up to `count` of the next bytes of `data`, and takes them from it, also after a failure.
   Status WriteDataToFile(HttpData& data, size_t count, uint64_t& offset);
-  // `reason` is 0 for a success. An upload has succeeded only if this succeeds.
+  // `reason` tells why the transfer has failed, and is 0 if it hasn't. An upload has succeeded only
+  // if the close succeeds, too.
   Status CloseHandle(uint32_t reason = 0);
 
   IRequestProcessorSink& sink_;

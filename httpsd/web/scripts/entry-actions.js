@@ -8,8 +8,8 @@ import { announce, clearProblem, showProblem } from "./notices.js";
 import { dataAddress, encodeName, join, nameOf, parentOf } from "./paths.js";
 import * as server from "./server.js";
 
-// Withdraws the question when the user leaves the folder: it would seem to be about an entry of the
-// new one.
+// Withdraws the question when the user goes to another folder: it would seem to be about an entry of
+// that one.
 const askHere = (question) => ask({ ...question, signal: visitSignal() });
 
 function readName(text) {
@@ -87,7 +87,7 @@ byId("entries").addEventListener("click", (event) => {
   const action = { open, rename, remove }[event.target.closest("[data-action]")?.dataset.action];
   if (!action || !isPlainClick(event)) return;
   event.preventDefault();
-  if (event.detail > 1) return;  // the second click would hit what the first one has shown
+  if (event.detail > 1) return;  // the second of a double click would hit what the first has shown
   clearProblem();
   action(entryAt(event.target));
 });

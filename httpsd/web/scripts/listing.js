@@ -1,5 +1,6 @@
 // Reads folders. An entry is {path, name, kind, size, modified, isRoot}; its kind is "folder",
-// "link" or "file", and an unknown number is NaN. Users can't rename or delete their roots.
+// "link" or "file", and an unknown number is NaN. The user can't rename or delete an entry that has
+// `isRoot`.
 
 import { dataAddress, encodeName, fromAddress, join, nameOf } from "./paths.js";
 import { ServerError, Status, connectionLost, holdsFile, parseXml, readText, readValue, request }

@@ -11,7 +11,7 @@ export function closeLoginForm() {
   form.hidden = true;
 }
 
-// Returns the user once the log-in has succeeded. `note` tells the user why it is needed.
+// Returns the user once the log-in has succeeded. `note` is shown, and says why it is needed.
 export function askForLogin(note = "") {
   document.title = "Log in – Tervox";
   form.hidden = false;

@@ -30,7 +30,8 @@ async function enter({ name, home, top }) {
   if (name !== user) return beginAnew();
   closeLoginForm();
   byId("account").hidden = false;
-  // The bare address of the server leads home, unless the user has gone up to the top folder.
+  // The bare address of the server leads home. If the history has a state for it, the user has gone
+  // up to the top folder.
   const path = currentFolder() === ROOT && !history.state ? home : currentFolder();
   const wantsFile = !location.pathname.endsWith("/") && await isFile(path).catch(() => false);
   await openFolderView(wantsFile ? parentOf(path) : path, top);
@@ -61,7 +62,7 @@ async function onLogOut() {
   history.replaceState(null, "", ROOT);
   byId("login").reset();
   leave("You have logged out.");
-  reportEndedLogin();
+  reportEndedLogin();  // after leave(), so that its note stays
   otherTabs.postMessage("logged-out");
 }
 

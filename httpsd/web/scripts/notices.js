@@ -12,7 +12,7 @@ export function announce(text) {
   timer = setTimeout(() => byId("announcement").replaceChildren(), ANNOUNCEMENT_MILLISECONDS);
 }
 
-// Does nothing if the log-in has ended, as the log-in form says so.
+// Does nothing if the log-in has ended: the log-in form tells the user that.
 export function showProblem(what, error) {
   if (error.endsLogin) return;
   byId("problem").hidden = false;

@@ -67,7 +67,7 @@ export const readValue = (xml, name) => xml.querySelector(name)?.textContent;
 export function readRefusal(status, type, body) {
   if (status in PLAIN_WORDS) return new ServerError(status, PLAIN_WORDS[status]);
   const words = body && type?.startsWith("text/xml") && readValue(parseXml(body), "Message");
-  if (words) return new ServerError(status, words.replace(/\p{L}$/u, "$&."));
+  if (words) return new ServerError(status, words.replace(/\p{L}$/u, "$&."));  // with a full stop
   if (status in LOGIN_ENDINGS) return reportEndedLogin(status);
   return new ServerError(status, `The server answered ${status}.`);
 }
@@ -95,7 +95,7 @@ export async function post(action, fields = {}) {
 }
 
 export const createFolder = (path) => post("create_dir", { path }).catch((error) => {
-  // The server's words for these are made for WebDAV, and speak of URLs.
+  // The server's words for these two are made for WebDAV, and speak of URLs.
   if (error.status === Status.exists) error.message = "The name is taken.";
   if (error.status === Status.conflict) error.message = PLAIN_WORDS[Status.notFound];
   throw error;

@@ -22,8 +22,8 @@ async function readKinds(folder) {
 // Returns the uploads that would replace a file, as far as the user may see which files there are.
 async function findReplacing(uploads) {
   const folders = new Map();
-  // Looks from `base` downwards, because the server counts the listing of a file as a download, and
-  // that of a missing folder as a failed one.
+  // Looks from `base` downwards, and asks only for folders that are there: the server counts a
+  // request for a file as a download, and one for a missing path as a failed download.
   async function findKind({ path, base }) {
     const folder = parentOf(path);
     if (folder !== base) {
@@ -66,7 +66,7 @@ export async function start(uploads) {
   for (const upload of uploads) upload.replaces = upload.isTaken = false;
   try {
     const chosen = await choose(uploads, signal);
-    if (signal.aborted) throw signal.reason ?? connectionLost();
+    if (signal.aborted) throw signal.reason ?? connectionLost();  // old browsers keep no reason
     enqueue(chosen);
   } catch (error) {
     fail(uploads, error);

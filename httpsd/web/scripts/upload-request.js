@@ -51,7 +51,7 @@ async function exists(path, signal) {
   return true;
 }
 
-// An upload replaces a file only if the user has agreed. Otherwise, if its name is taken, it gets a
+// An upload whose name is taken replaces the file only if the user has agreed. If not, it gets a
 // number.
 async function sendFile(upload, signal, update) {
   if (!await canRead(upload.file)) {
