@@ -22,6 +22,7 @@
     execvp(arguments[0], arguments);
   }
   const int error = errno;
+  // The exit status tells the errno only if the pipe can't.
   _exit(write(failure, &error, sizeof error) == sizeof error ? EXIT_FAILURE : error);
 }
 

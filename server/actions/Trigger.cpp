@@ -37,7 +37,8 @@ Trigger::Trigger(TriggerEvent event, const TriggerInfo& info, TriggerQueue& queu
                                 : TriggerCommandLine{action.GetDisplayText(), {}},
                         action.wait});
   }
-  // The log record of the transfer has its bytes. A sum over the log must not count them twice.
+  // The transfer's own log record has the number of bytes. A sum over the log must not count them
+  // twice.
   record_.SetBytesReceived(0);
   record_.SetBytesSent(0);
 }

@@ -25,8 +25,8 @@ class Trigger final : public VUnknown<IChildNotify> {
  private:
   struct Action {
     TriggerCommandLine command;  // no arguments: the action is not a command
-    bool wait;
-    pid_t pid = 0;  // while it runs
+    bool wait;                   // the next action starts when this one has ended
+    pid_t pid = 0;               // while it runs
   };
 
   Trigger(TriggerEvent event, const TriggerInfo& info, TriggerQueue& queue, const VLogEvent& record,

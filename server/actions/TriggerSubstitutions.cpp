@@ -101,7 +101,7 @@ void TriggerSubstitutions::SetTime(VTime time) {
   Set(L"$Hour", time.Format(L"%H"));
   Set(L"$Minute", time.Format(L"%M"));
   Set(L"$Seconds", time.Format(L"%S"));
-  Set(L"$Milliseconds", L"000");
+  Set(L"$Milliseconds", L"000");  // VTime has whole seconds
 }
 
 void TriggerSubstitutions::SetSource(const IInternetAddress* client) {

@@ -95,7 +95,8 @@ void ListenSockets::Update(const std::vector<ListenEntry>& entries, bool keepAli
     listeners_.push_back(std::move(*open));
     former.erase(open);
   }
-  // These are closed before others are opened: a wildcard and a single address can't share a port.
+  // Unlisted sockets are closed before others are opened: a wildcard and a single address can't
+  // share a port.
   for (const Listener& listener : former) listener.socket->Close();
   for (const ListenEntry& entry : missing) {
     if (entry.isUsable) Open(entry, keepAlive, ServesIPv4Too(entry, entries));

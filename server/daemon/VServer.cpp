@@ -32,7 +32,7 @@ VServer::~VServer() {
 
 bool VServer::Initialize(VReportMessageParams& error) {
   if (!loginTables_.Create(error)) return false;
-  isLibraryStarted_ = true;
+  isLibraryStarted_ = true;  // a start that fails must be undone, too
   if (!SSH2::InitializeSSHLibrary(/*fips=*/false, error)) return false;
   RegisterRemoteRoots(GetProductName());
   if (const auto config = ReadConfiguration(configError_)) PutInForce(config);

@@ -37,7 +37,8 @@ class VServer : public VUnknown<Interface::VServer> {
   // and at a reload; for each connection and for tests, only VServer's function is called.
   virtual void RefreshFilters();
   // Logs faults of the files and listen addresses that the configuration names, without listening.
-  // Returns 0, or the message of a fault that would keep clients out.
+  // Returns 0, or the message of a fault that would keep clients out. With `isForReload`, tests
+  // for the running daemon instead of one that starts.
   uint32_t TestConfiguration(bool isForReload);
 
   // The daemon's log file, which also gets the records that can't be sent to the remote syslog. The

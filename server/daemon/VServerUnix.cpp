@@ -305,7 +305,7 @@ void VServerUnix::TellMaster(ChildKind kind) const {
 
 void VServerUnix::TakeNotices() {
   for (Notice notice; read(notices_[0], &notice, sizeof notice) == sizeof notice;) {
-    const auto child = children_.find(notice.session);
+    const auto child = children_.find(notice.process);
     if (child != children_.end()) child->second.kind = notice.kind;
   }
 }

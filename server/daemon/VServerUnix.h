@@ -39,7 +39,7 @@ class VServerUnix : public VServer {
 
  protected:
   // ---- Hooks for a daemon. ----
-  virtual VUnicodeString GetPidFilename() const = 0;
+  virtual VUnicodeString GetPidFilename() const = 0;  // that of the configuration
   // Called at the start, once the configuration is in force. Returns 0, or the message of a
   // failure.
   virtual uint32_t RegisterServices() = 0;
@@ -67,7 +67,7 @@ class VServerUnix : public VServer {
   };
   // What a session's process writes to the master when its kind changes.
   struct Notice {
-    pid_t session;
+    pid_t process;
     ChildKind kind;
   };
 

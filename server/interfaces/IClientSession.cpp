@@ -15,6 +15,7 @@ bool IClientSession::HasRight(uint32_t rights) const {
 
 void IClientSession::SettleUmask() const {
   const UserPointer user = GetUser();
+  // The daemon's own umask holds unless the process works as the user.
   if (GetImpersonatedUser() != user.Get() || user->GetUmask()) return;
   RunAsSelf([&] { user->SettleUmask(*this, {}); });
 }

@@ -57,7 +57,7 @@ class ITervox {
   // Adds the log topics of this daemon's protocol that `config` switches on.
   virtual void AddLogTopics(const KovelConfig& config,
                             VReportMessageDestination& destination) const = 0;
-  virtual ILogFileDestinationSink* GetLogFileSink() = 0;
+  virtual ILogFileDestinationSink* GetLogFileSink() = 0;  // told of each new log file
 };
 
 // The server object of this process, which its constructor sets. Null in programs that aren't

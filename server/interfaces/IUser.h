@@ -115,7 +115,8 @@ class IUser : public IHasSessionId {
   virtual const EnvironmentTable& GetEnvironment() const = 0;
   virtual void SetEnvironmentValue(const char* name, const VString& value) = 0;
   // Starts a program as the user, with setsid, and registers the child with the server; checks no
-  // access right. Creates the pipes if they are -1. False with the cause in errno.
+  // access right. Creates the pipes if they are -1; otherwise they are the program's own ends, such
+  // as a terminal. False with the cause in errno.
   virtual bool StartProcess(ProcessPipes& pipes, const VString& program,
                             const std::vector<VString>& arguments,
                             const EnvironmentTable& environment) = 0;

@@ -58,13 +58,13 @@ void RunAsSelf(const std::function<void()>& function) {
   if (!impersonated) return function();
   const IdentityRestorer restorer;
   SwitchTo(nullptr);
-  process_groups::RestoreOwn();  // `function` may create files without VFile
+  process_groups::RestoreOwn();  // `function` may create files without VFile, which does this
   function();
 }
 
 void RunAsWriter(IUser& user, const std::function<void()>& function) {
   const uid_t writer = user.GetUid();
-  if (impersonated) return RunAsUser(user, function);
+  if (impersonated) return RunAsUser(user, function);  // the scope below ends as the daemon
   if (writer == process_groups::GetOwnUser() && userFileSizeLimit == RLIM_INFINITY)
     return function();
 

@@ -16,8 +16,8 @@
 
 // Aborts if the process can't switch to the user.
 void RunAsUser(IUser& user, const std::function<void()>& function);
-// The same for a process that may lack the right to switch, as at a log-in: throws
-// std::system_error instead.
+// The same as an object. Instead of aborting, it throws std::system_error, so that only the
+// caller's operation fails.
 class Impersonator {
  public:
   explicit Impersonator(IUser& user);
@@ -29,11 +29,11 @@ class Impersonator {
   UserPointer previous_;
 };
 
-// Runs the function as the daemon, within a scope of the user's: for logs, triggers and answers.
+// Runs the function as the daemon, also inside a scope of a user: for logs, triggers and answers.
 void RunAsSelf(const std::function<void()>& function);
 
-// Switches only the effective uid, for reading or writing a file that is already open. Groups and
-// umask don't matter there; the uid does, for quotas, reserved blocks and set-user-id bits. It
+// Switches only the effective uid, for reading or writing a file that is already open. For that,
+// groups and umask don't matter; the uid does, for quotas, reserved blocks and set-user-id bits. It
 // takes a quarter of RunAsUser's system calls, which is cheap enough for every packet.
 void RunAsWriter(IUser& user, const std::function<void()>& function);
 

@@ -15,7 +15,7 @@ static int SetLimit(int resource, const rlimit& limit) {
 }
 
 // Takes the place of the C library's setrlimit, which PAM's modules call. It isn't instrumented, as
-// the address sanitizer itself calls it before it is set up.
+// the address sanitizer calls it before it is ready itself.
 extern "C" int SetLimitForModule(int resource, const rlimit* limit) __asm__("setrlimit");
 __attribute__((no_sanitize("address"))) int SetLimitForModule(int resource, const rlimit* limit) {
   if (!isRecording) return SetLimit(resource, *limit);

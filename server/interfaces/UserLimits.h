@@ -7,8 +7,8 @@
 // containers, it couldn't raise a hard limit again, for its log file and for the next user on the
 // connection.
 
-// Calls `openSession`, and records the limits that PAM's modules set in it instead of setting them.
-// Only the file size limit also holds for the daemon's process, inside RunAsUser and RunAsWriter.
+// Calls `openSession`. Limits that PAM's modules try to set meanwhile are only recorded, but the
+// file size limit also holds for this process, inside RunAsUser and RunAsWriter.
 void RecordUserLimits(const std::function<void()>& openSession);
 
 // Sets the recorded limits, in a child that is about to run the user's program. Async-signal-safe.

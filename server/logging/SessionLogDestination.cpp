@@ -26,7 +26,7 @@ class W3CSessionFile final : public SessionFile<VW3CFileDestination> {
  public:
   using SessionFile::SessionFile;
 
-  void ReportMessage(const IReportMessageParams&) override {}
+  void ReportMessage(const IReportMessageParams&) override {}  // these belong to no session
 };
 
 }  // namespace

@@ -7,5 +7,6 @@
 // end of other web log-ins. A plain file also gets the messages that belong to no session.
 //
 // `sessionId` is kept by reference, as the number of an HTTPS session changes with each log-in.
+// `fallback` gets the failures of the file itself.
 VUnknownPointer<LogFileDestination> CreateSessionLogDestination(
     bool w3c, const uint32_t& sessionId, VReportMessageDestination* fallback);

@@ -65,7 +65,10 @@ bool CommonClientSession::FindClientName() {
     resolver.ResolveAddress(sink, nullptr, client_.Get(), loop);
   };
   const HostnameResolution named = WaitFor(askForName, status);
-  if (HasFoundNothing(status)) return host_.isNameless = true;
+  if (HasFoundNothing(status)) {
+    host_.isNameless = true;
+    return true;
+  }
 
   const auto askForAddresses = [&named](IHostnameResolver& resolver, auto* sink, auto* loop) {
     resolver.ResolveName(sink, nullptr, named.name.c_str(), 0, IPPROTO_TCP, loop);

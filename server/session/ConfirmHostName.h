@@ -10,7 +10,7 @@ bool HasFoundNothing(const IReportMessageParams& status);
 bool LeadsTo(const HostnameResolution& found, const AddressPointer& address);
 
 // Gets the result of ConfirmHostName. `status` tells why the look-up failed, if it did. `found` has
-// the addresses of the name, and `leadsBack` tells whether the client's is one of them.
+// the addresses of the name, and `leadsBack` tells whether `address` is one of them.
 using NameConfirmation = std::function<void(const IReportMessageParams& status,
                                             const HostnameResolution& found, bool leadsBack)>;
 

@@ -16,7 +16,7 @@ enum class LoginOutcome {
   Unavailable,     // temporarily: /etc/nologin exists, or PAM fails to start or to open a session
   AccountRefused,  // by PAM, or by "Deny Root" if the log-in had no password
   // By "Deny Root", the user's own connection filters, or the log-in right of "Access Control". The
-  // client gets the answer to a wrong password, as any other could tell that the password is right.
+  // client gets the answer to a wrong password: any other would tell it that the password is right.
   LoginDenied,
   ServiceDenied,  // "Access Control" doesn't grant the service's right
 };

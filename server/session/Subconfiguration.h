@@ -35,7 +35,7 @@ class Subconfiguration {
   const ConnectionFilterList connectionFilters_;
   const ConnectionFilterList portForwardFilters_;
   VUnknownPointer<LogFileDestination> log_;  // null if the session has no log of its own
-  // The log of `below`, if it is in the same folder. It is off meanwhile, as each line would be
-  // written twice.
+  // The log of `below`, if it is in the same folder. It is off as long as `log_` is on: otherwise
+  // each line would be written twice.
   VUnknownPointer<LogFileDestination> replacedLog_;
 };

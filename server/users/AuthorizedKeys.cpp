@@ -131,7 +131,7 @@ bool FindAuthorizedKey(IClientSession& session, std::unique_ptr<SSH2::PublicKey>
     search.Tell(msg::NoPublicKeyMatches);
     return false;
   }
-  // The user has no keys yet. This one is saved if the client also gives the right password.
+  // The user has no keys yet. The offered one is saved if the client also gives the right password.
   key->SetAttribute(kAutosaveAttribute, L"YES");
   search.Tell(
       msg::PublicKeyToBeSaved,

@@ -20,6 +20,7 @@ static std::vector<uint8_t> DecodeThumbprint(std::wstring_view text) {
 }
 
 bool CertificateUserMap::ParseLine(VUnicodeString line) {
+  // A comment begins at the last ";" or, in a line without any, at the last "#".
   const size_t semicolon = line.rfind(L';');
   line = line.Left(std::min(semicolon != line.npos ? semicolon : line.rfind(L'#'), line.length()));
   std::vector<std::wstring> tokens;

@@ -57,24 +57,27 @@ static bool TakeStreams(const ProcessPipes& streams) {
 // connection fails, so scripts take this for a failure of the server.
 static constexpr int kNotTheUser = 255;
 
-// Reports a failure to the daemon. Ends the process if the message is fatal.
-static void Tell(int reportPipe, uint32_t message) {
+static bool SendReport(int reportPipe, const ChildReport& report) {
+  return write(reportPipe, &report, sizeof report) == sizeof report;
+}
+
+[[noreturn]] static void FailToStart(int reportPipe, uint32_t message) {
   const ChildReport report = {message, errno};
-  const bool isTold = write(reportPipe, &report, sizeof report) == sizeof report;
-  if (report.IsFatal() || !isTold) {
-    _exit(message == msg::BecomeUserFailed ? kNotTheUser : report.error);
-  }
+  SendReport(reportPipe, report);
+  _exit(message == msg::BecomeUserFailed ? kNotTheUser : report.error);
 }
 
 void ChildProgram::Run(int reportPipe) const {
   RestoreSignals();
-  if (setsid() == -1) Tell(reportPipe, msg::NoNewLogonSession);
-  if (!TakeStreams(streams)) Tell(reportPipe, msg::ProgramNotStarted);
-  if (streams.killsDescendants && !ForkFromKeeper()) Tell(reportPipe, msg::ProgramNotStarted);
-  if (const uint32_t failure = takeOnIdentity()) Tell(reportPipe, failure);
+  if (setsid() == -1) FailToStart(reportPipe, msg::NoNewLogonSession);
+  if (!TakeStreams(streams)) FailToStart(reportPipe, msg::ProgramNotStarted);
+  if (streams.killsDescendants && !ForkFromKeeper()) {
+    FailToStart(reportPipe, msg::ProgramNotStarted);
+  }
+  if (const uint32_t failure = takeOnIdentity()) FailToStart(reportPipe, failure);
   if (chdir(home) != 0) {
-    Tell(reportPipe, msg::HomeNotEntered);
-    if (chdir("/") != 0) Tell(reportPipe, msg::ProgramNotStarted);
+    const bool isTold = SendReport(reportPipe, {msg::HomeNotEntered, errno});
+    if (!isTold || chdir("/") != 0) FailToStart(reportPipe, msg::ProgramNotStarted);
   }
   environ = const_cast<char**>(environment);
   if (strchr(path, '/')) {
@@ -82,8 +85,7 @@ void ChildProgram::Run(int reportPipe) const {
   } else {
     execvp(path, arguments);
   }
-  Tell(reportPipe, msg::ProgramNotStarted);
-  _exit(errno);
+  FailToStart(reportPipe, msg::ProgramNotStarted);
 }
 
 // False if the program has neither begun nor failed in time.

@@ -16,6 +16,8 @@
 
 static constexpr int kFolder = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
+// Keeps this folder instead of the previous one. -1 stands for a failure: returns false, and errno
+// stays.
 bool Jail::Hold(int descriptor) {
   const int error = errno;
   folder_.Close();

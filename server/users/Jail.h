@@ -4,8 +4,8 @@
 
 #include "Library/VUtils/system/VFile.h"
 
-// The home of a confined user, as the root of the user's programs. The user can write there, so
-// nothing in it is to be trusted.
+// The home of a confined user, as the root folder of the user's programs. The user can write
+// to it, so nothing in it is to be trusted.
 class Jail {
  public:
   // Opens the folder, and keeps it open, so that no automounter unmounts its disk. Follows a link

@@ -50,9 +50,9 @@ int PamSession::Converse(int count, const pam_message** messages, pam_response**
 // PAM calls this instead of waiting itself. PAM would wait for a fixed time after its work, which
 // takes longer for a name that has an account, and so the client would notice.
 void PamSession::DelayRefusal(int result, unsigned microseconds, void* session) {
-  constexpr uint64_t kLongerThanHash = 250 * kFileTimeMillisecond;
+  constexpr uint64_t kStep = 250 * kFileTimeMillisecond;  // longer than hashing a password
   const bool isDelayed = result != PAM_SUCCESS && static_cast<PamSession*>(session)->delays_;
-  if (isDelayed) refusal_time::Await(uint64_t{10} * microseconds, kLongerThanHash);
+  if (isDelayed) refusal_time::Await(uint64_t{microseconds} * kFileTimeMillisecond / 1000, kStep);
 }
 
 int PamSession::AnswerNothing(int count, const pam_message** messages, pam_response** responses) {
@@ -184,6 +184,7 @@ void LoadAccountModules(const VString& service) {
   static pam_handle_t* handle;  // keeps the modules loaded
   if (!handle) pam_start(service.c_str(), "root", &kNobody, &handle);
 
+  // This look-up only loads the modules for accounts.
   gid_t group;
   int count = 1;
   getgrouplist("root", 0, &group, &count);

@@ -47,7 +47,7 @@ class PamSession {
   // Checks the account again after ChangeAuthToken. Uses another transaction, as the modules of
   // this one remember that the password had expired.
   int AccountManagementAnew();
-  bool IsAccountChecked() const { return isAccountChecked_; }  // whether such a check has succeeded
+  bool IsAccountChecked() const { return isAccountChecked_; }  // whether the check has succeeded
   int SetCredentials(int flags);
   int EstablishCredentials();  // refreshes them if there are any
   bool SetRemoteHost(const VString& host);
@@ -82,6 +82,6 @@ class PamSession {
 bool IsPamFault(int result);
 
 // Loads the modules of PAM's rules for the service, and those that look accounts up, and keeps
-// them. Processes that are forked later find them there: loading them took a fifth of every
-// log-in. The rules are still read anew each time.
+// them for the processes that are forked later: loading them took a fifth of every log-in. The
+// rules are still read anew each time.
 void LoadAccountModules(const VString& service);

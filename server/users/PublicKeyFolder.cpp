@@ -31,7 +31,7 @@ PublicKeyFolder::PublicKeyFolder(const VUnicodeString& folder, IClientSession& s
     error_.Reset(cause);
     Log(MakeSessionMessage(*user_, msg::PublicKeyFolderNotUsable, folder, ErrorText{cause}));
   } else {
-    isUsable_ = AreSafe(folder_);
+    isUsable_ = IsPathSafe(folder_);
     hasRefused_ = !isUsable_;
   }
 }
@@ -62,10 +62,10 @@ static void DropOwnGroup(const IUser& user, struct stat& status) {
   if (isOwn) status.st_mode &= ~S_IWGRP;
 }
 
-bool PublicKeyFolder::AreSafe(const VUnicodeString& folders) const {
+bool PublicKeyFolder::IsPathSafe(const VUnicodeString& folder) const {
   if (!checks_.checksFolders) return true;
   const VFileStatus boundary(checks_.boundary.c_str());
-  for (VUnicodeString path = folders; !path.IsEmpty(); path = VGetDirectoryPart(path)) {
+  for (VUnicodeString path = folder; !path.IsEmpty(); path = VGetDirectoryPart(path)) {
     const struct stat status = VFileStatus(path.c_str()).GetStat();
     if (boundary.Exists() && IsSameFile(status, boundary.GetStat())) break;
     const Fault fault = MayBeOtherUsersLink(path) ? Fault::OfOtherUser : FindFault(status);
@@ -89,7 +89,7 @@ bool PublicKeyFolder::FollowLinks(VUnicodeString& file) const {
     auto target = path.parent_path() / std::filesystem::read_symlink(path, error);
     if (!target.has_filename()) target = target.parent_path();  // the target ends in a slash
     const auto folder = std::filesystem::canonical(target.parent_path(), error);
-    if (error || links == kMostLinks || !AreSafe(VFileNameFromNative(folder.c_str()))) {
+    if (error || links == kMostLinks || !IsPathSafe(VFileNameFromNative(folder.c_str()))) {
       return false;
     }
     path = folder / target.filename();
@@ -176,12 +176,14 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
   struct stat status;
   VString contents;
   VUnicodeString pathToOpen = place_.GetPath(name);
-  const bool followsLinks = !place_.IsGuarded() && checks_.checksFolders;
-  if (followsLinks && !FollowLinks(pathToOpen)) {
+  const bool checksLinks = !place_.IsGuarded() && checks_.checksFolders;
+  if (checksLinks && !FollowLinks(pathToOpen)) {
     hasRefused_ = true;
     return false;
   }
-  const bool mayBeLink = !place_.IsGuarded() && !followsLinks;
+  // After FollowLinks, the path leads to the file itself. A link in its place would be new and
+  // unchecked.
+  const bool mayBeLink = !place_.IsGuarded() && !checksLinks;
   if (!OpenUserFile(pathToOpen, file, status, mayBeLink ? 0 : O_NOFOLLOW)) {
     error_.Reset(static_cast<uint32_t>(VGetLastError()));
   } else if (!S_ISREG(status.st_mode)) {
@@ -191,7 +193,7 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
         fault == Fault::Writable ? msg::PublicKeyFileWritable : msg::PublicKeyFileOfOtherUser;
     Log(MakeSessionMessage(*user_, reason, folder_, name));
     // If a file was refused, FindAuthorizedKey lets the client save no new key. The file of
-    // BeginWith is an exception: it has the new key's name, and saving replaces it.
+    // BeginWith is an exception: it has the new key's name, and saving that key replaces the file.
     hasRefused_ |= name != first_;
     return false;
   } else if (SSH2::ReadKeyFile(file, contents, error_)) {

@@ -44,7 +44,7 @@ class PublicKeyFolder {
  private:
   // Checks this folder and those above it, and logs a fault. Folders and files may be writable by
   // the user's own group if the user is its only member, as on Debian.
-  bool AreSafe(const VUnicodeString& folders) const;
+  bool IsPathSafe(const VUnicodeString& folder) const;
   bool FollowLinks(VUnicodeString& file) const;  // false if another user could change a link
   enum class Fault { None, Writable, OfOtherUser };
   Fault FindFault(struct stat status) const;

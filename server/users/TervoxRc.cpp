@@ -26,7 +26,7 @@ std::span<const TervoxRc::Option> TervoxRc::GetOptions() {
   return kOptions;
 }
 
-// Reads no more than a limit, as the user may have put an endless file there.
+// Reads no more than kLongestText, as the user may have made the file huge.
 static ConfigText ReadUserText(const VUnicodeString& path) {
   VFile file;
   struct stat status;
@@ -52,7 +52,7 @@ void TervoxRc::Load(IUser& user) {
   VReportMessageParams ignored;
   ReadFile(text, ignored);
 
-  // The C library also takes a path here. Root's process would then load a locale that the user has
-  // written.
+  // The C library also takes a path as the name of a locale. Root's process would then load one
+  // that the user has written.
   if (Lang->find(L'/') != VUnicodeString::npos) Lang.SetValue(L"");
 }

@@ -23,6 +23,7 @@ static bool StartShell(IUser& user, ProcessPipes& pipes) {
   VFileNameToNative(user.GetShell(), shell);
   VString name;
   VSplitPath(shell, name);
+  // The "-" makes it a login shell. The "echo" puts the umask on a line of its own.
   const std::vector<VString> arguments = {VString("-") + name, "-c", "echo \"\"; umask"};
   return user.StartProcess(pipes, shell.c_str(), arguments, user.GetEnvironment());
 }

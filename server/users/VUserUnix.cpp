@@ -41,7 +41,7 @@ void VUserUnix::LogAccount(int32_t topic, const VReportMessageParams& message) c
 
 // ---- Identity. ----
 
-void VUserUnix::Begin(const VUnicodeString& name) {
+void VUserUnix::ReplaceIdentity(const VUnicodeString& name) {
   LogOff();
   who_ = std::make_unique<Identity>();
   who_->givenName = name;
@@ -51,15 +51,16 @@ void VUserUnix::Begin(const VUnicodeString& name) {
 UserNameOutcome VUserUnix::SetUserName(const VUnicodeString& name, bool checkDeniedUsers) {
   if (checkDeniedUsers) GetServer()->RefreshAccounts();
   refusal_time::Start();
-  std::optional<LoginWatch> watch;  // stays empty in the master, which must not end
+  // A watch may end the process. The master must not end, and calls this without checkDeniedUsers.
+  std::optional<LoginWatch> watch;
   if (checkDeniedUsers) watch.emplace();
   const bool isSame = who_->isLookedUp && name == who_->givenName && IsEntryCurrent();
   if (!isSame) {
-    Begin(name);
+    ReplaceIdentity(name);
     LookUp();
   }
   if (checkDeniedUsers && IsDenied()) {
-    Begin(name);
+    ReplaceIdentity(name);
     return UserNameOutcome::Refused;
   }
   return isSame ? UserNameOutcome::Same : UserNameOutcome::New;
@@ -289,7 +290,7 @@ uint32_t VUserUnix::TakeOnIdentity() {
     }
     if (who_->pam) who_->pam->SetCredentials(PAM_ESTABLISH_CRED);
   }
-  const auto& [home, isConfined, mask] = *who_->place;
+  const auto& [home, isConfined, mask] = *who_->programs;
   if (isConfined && !(OpenJail() && who_->jail.Enter())) return msg::RootNotChanged;
   if (isOther && setuid(account.uid) != 0) return msg::BecomeUserFailed;
   umask(mask);
@@ -297,5 +298,5 @@ uint32_t VUserUnix::TakeOnIdentity() {
 }
 
 bool VUserUnix::OpenJail() {
-  return who_->jail.IsOpen() || who_->jail.Open(who_->place->home.c_str());
+  return who_->jail.IsOpen() || who_->jail.Open(who_->programs->home.c_str());
 }

@@ -80,7 +80,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   static constexpr uint32_t kNobody = UINT32_MAX;
 
   // How the user's programs are started.
-  struct Place {
+  struct ProgramSettings {
     VString home;
     bool isConfined;  // the home is their root folder
     mode_t umask;
@@ -107,8 +107,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     // The process's own values of the variables that ExportEnvironment has set; no value if a
     // variable wasn't set.
     std::vector<std::pair<VString, std::optional<VString>>> replacedVariables;
-    std::optional<Place> place;  // set by LogIn
-    Jail jail;                   // open once a confined user has started a program
+    std::optional<ProgramSettings> programs;  // set by LogIn
+    Jail jail;                                // open once a confined user has started a program
   };
 
   // IUserInfo
@@ -117,10 +117,10 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool MatchesIdentifier(const VSecurityIdentifier& identifier) const override;
 
   bool IsRoot() const { return Exists() && who_->account->uid == 0; }
-  void Begin(const VUnicodeString& name);
-  bool IsAdmitted() const;  // by the internal database and the deny-users file
-  bool IsDenied() const;    // by the deny-users file, which is logged
-  bool IsEntryCurrent() const;
+  void ReplaceIdentity(const VUnicodeString& name);
+  bool IsAdmitted() const;      // by the internal database and the deny-users file
+  bool IsDenied() const;        // by the deny-users file, which is logged
+  bool IsEntryCurrent() const;  // the internal database has the same entry as at the look-up
   void LookUp();
   bool LookUpAccount(bool reportMissing);
   bool CreateHome(const VUnicodeString& home);
@@ -153,5 +153,5 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   std::unique_ptr<Identity> who_ = std::make_unique<Identity>();
 };
 
-// Replaces /etc/nologin: if the file exists, only root may log in.
+// Names a file to look for instead of /etc/nologin. While it exists, only root may log in.
 void SetNologinFileForTests(const char* path);

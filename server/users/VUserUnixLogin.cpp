@@ -79,6 +79,7 @@ bool VUserUnix::CheckPassword(const VString& password, const wchar_t* service) {
     });
     const bool isAccepted = pam->SetRemoteHost(clientHost_) && pam->Authenticate() == PAM_SUCCESS;
     pam->SetConversation({});
+    // If PAM hasn't asked for the password, nobody has checked it.
     if (isAccepted) return wasAsked || password.IsEmpty();
     error = pam->GetLastError();
   }
@@ -124,7 +125,7 @@ void VUserUnix::EndPam() {
     const LoginWatch watch;
     who_->pam.reset();
   }
-  if (who_->place) ForgetUserLimits();
+  if (who_->programs) ForgetUserLimits();
 }
 
 int VUserUnix::CheckPamAccount(const wchar_t* service, IReportMessageParams& report) {
@@ -143,8 +144,8 @@ int VUserUnix::CheckPamAccount(const wchar_t* service, IReportMessageParams& rep
   return result;
 }
 
-// PAM modules such as pam_group may add groups to the process. The user gets them for access to
-// files only. Internal users don't get them, as they share one account.
+// PAM modules such as pam_group may add groups to the process. They count for access to files,
+// but not in access lists. Internal users don't get them, as they share one account.
 void VUserUnix::EstablishCredentials() {
   UnixAccount& account = *who_->account;
   const bool hasGroups = process_groups::Set(account.gid, account.groups);
@@ -166,7 +167,7 @@ mode_t VUserUnix::OpenPamSession(const IClientSession& session) {
   // out of the home; and some users may run no programs. For all these, PAM's rules for FTPS are
   // used.
   const bool mayRunUnits =
-      !IsInternalUser() && !who_->place->isConfined &&
+      !IsInternalUser() && !who_->programs->isConfined &&
       (session.HasRight(access_type::kShell) || session.HasRight(access_type::kRemoteExecution));
   VReportMessageParams failure;
   if (!mayRunUnits && GetPamSession()->GetService() == VString(pam_service::kSsh) &&
@@ -179,15 +180,15 @@ mode_t VUserUnix::OpenPamSession(const IClientSession& session) {
   EstablishCredentials();
   // pam_mkhomedir creates the missing folders above a home with this umask, and other users must be
   // able to enter them.
-  const mode_t own = umask(umaskAtStart);
+  const mode_t ownUmask = umask(umaskAtStart);
   RecordUserLimits([pam] { pam->OpenSession(); });
-  const mode_t users = umask(own);
+  const mode_t usersUmask = umask(ownUmask);
   if (!pam->IsOpen()) {
     LogAccount(topic::kAuthentication,
                MakeSessionMessage(*this, msg::PamSessionNotOpened, L"OpenSession or GetEnvironment",
                                   pam->GetLastError().GetSingleLineTextTrimmed()));
   }
-  return users;
+  return usersUmask;
 }
 
 // ---- The checks of a log-in. ----
@@ -250,6 +251,7 @@ AccountOutcome VUserUnix::LogIn(IClientSession& session, bool partial, const cha
     LogMissingAudit();
     return failForNow();
   }
+  // The account may have changed since SetUserName, also by PAM's modules.
   if (!LookUpAccount(/*reportMissing=*/true)) return failUnknown();
   if (!CheckLoginRight(session)) return AccountOutcome::AccessDenied;
   return BuildEnvironment(session) ? AccountOutcome::Allowed : failForNow();
@@ -263,8 +265,8 @@ void VUserUnix::SettleUmask(const IClientSession& session, std::optional<mode_t>
 }
 
 mode_t VUserUnix::AskShellForUmask(const IClientSession& session) {
-  return who_->place && MayRunPrograms() ? ProbeUmask(*this, session)
-                                         : mode_t{GetServerConfig()->DefaultUmask};
+  return who_->programs && MayRunPrograms() ? ProbeUmask(*this, session)
+                                            : mode_t{GetServerConfig()->DefaultUmask};
 }
 
 void VUserUnix::LogOff() {
@@ -273,7 +275,7 @@ void VUserUnix::LogOff() {
   if (who_->isEnvironmentBuilt) SetUserLocale(L"");
   who_->isLookedUp = false;  // so SetUserName begins anew, also with the same name
   who_->isEnvironmentBuilt = false;
-  who_->place.reset();
+  who_->programs.reset();
   who_->jail.Close();
   who_->umask.reset();
   who_->key.reset();
@@ -302,7 +304,7 @@ void VUserUnix::SetEnvironmentValue(const char* name, const VString& value) {
 bool VUserUnix::BuildEnvironment(const IClientSession& session) {
   std::string home;
   VFileNameToNative(GetHomeDirectory(/*create=*/true), home);
-  who_->place = {home.c_str(), IsConfined(*session.GetConfig()), umaskAtStart};
+  who_->programs = {home.c_str(), IsConfined(*session.GetConfig()), umaskAtStart};
 
   const VString name(GetDisplayName());
   for (const char* const variable : {"USER", "LOGNAME", "LOGIN"}) {
@@ -313,7 +315,7 @@ bool VUserUnix::BuildEnvironment(const IClientSession& session) {
   SetEnvironmentValue("PATH", "/usr/bin:/bin:/usr/sbin:/sbin:/usr/local/bin");
   if (const char* const zone = getenv("TZ")) SetEnvironmentValue("TZ", zone);
 
-  who_->place->umask = OpenPamSession(session);  // may create the home
+  who_->programs->umask = OpenPamSession(session);  // may create the home
   if (!GetPamSession() || !GetPamSession()->IsOpen()) return false;
   try {
     who_->rc.Load(*this);
@@ -321,7 +323,7 @@ bool VUserUnix::BuildEnvironment(const IClientSession& session) {
     return false;
   }
   who_->umask = who_->rc.GetUmask();
-  if (who_->umask) who_->place->umask = *who_->umask;
+  if (who_->umask) who_->programs->umask = *who_->umask;
   SetUserLocale(who_->rc.GetLang());
   ExportEnvironment();
   who_->isEnvironmentBuilt = true;
