@@ -16,7 +16,7 @@ KovelConfig::~KovelConfig() = default;
 bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   ForgetConfigWarnings();
   const std::unique_ptr<VProfileKey> store = OpenProfileStore();
-  const bool isRead = store ? LoadKey(*store->OpenSubKey(L"Server"), error)
+  const bool isRead = store ? LoadFromStore(*store->OpenSubKey(L"Server"), error)
                             : ReadFile(ConfigText::Read(path), error);
   if (!isRead) return false;
   // Complete doesn't do this: a sub-configuration must not enable a database whose file the daemon
@@ -29,8 +29,9 @@ bool KovelConfig::Load(const wchar_t* path, IReportMessageParams& error) {
   return true;
 }
 
-bool KovelConfig::LoadKey(VProfileKey& key, IReportMessageParams& error) {
-  // Older versions kept the addresses of the FTPS daemon as texts, with one certificate for all.
+bool KovelConfig::LoadFromStore(VProfileKey& key, IReportMessageParams& error) {
+  // Older versions kept the addresses of the FTPS daemon as texts, with one certificate for all. If
+  // the store also has the newer lists, ReadKey takes those.
   VUnicodeString certificate;
   key.ReadString(L"FTPS Certificate Path", certificate);
   const auto takeOlderList = [&](ProfileFtpsListenAddresses& item, const wchar_t* olderName) {
@@ -63,7 +64,7 @@ bool KovelConfig::Complete(IReportMessageParams& error) {
 }
 
 bool KovelConfig::IsGiven(const VProfileData& item) {
-  return !item.MustBeWritten();
+  return !item.MustBeWritten();  // which is true until the item is read
 }
 
 void KovelConfig::FillInFromOlderOptions() {
@@ -165,7 +166,7 @@ bool KovelConfig::ResolveAccessLists(AccessControlList::Warnings warnings,
   resolve(SFTPVirtualDirectories);
   resolve(AccessControl);
   resolve(SFTPCommandControl);
-  if (applied_.empty()) resolve(SubconfigurationUserMap);
+  if (applied_.empty()) resolve(SubconfigurationUserMap);  // only the daemon's own map counts
   return error.GetMessageId() == 0;
 }
 
@@ -179,6 +180,7 @@ uint16_t KovelConfig::NextPassivePort() const {
 }
 
 void KovelConfig::EnablePublicKeyAlgorithms() {
+  // In spite of its name, this is about the keys of users.
   SSH2::SetHostKeyAvailability({
       L"ssh-dss",
       L"ssh-rsa",

@@ -24,13 +24,13 @@
 #include "config/profile/VProfileTlsVersions.h"
 #include "config/triggers/TriggerGroupMap.h"
 
-// The configuration of all daemons. Every option is a member of its own, which
-// tervoxd_config.sample explains:
+// The configuration of all daemons. tervoxd_config.sample explains the options, and each of them is
+// a member:
 //
 //   if (config->KeepAlive) ...
 //
-// A MaximumAuthenticationRetries of 0 sets no limit, and a time-out of 0 is off, but for
-// HTTPSHardExpireTimeout.
+// A MaximumAuthenticationRetries of 0 sets no limit, and a time-out of 0 is off. Only an
+// HTTPSHardExpireTimeout of 0 means «at once».
 //
 // A daemon loads a configuration when it starts, and a new one for each reload. If a
 // sub-configuration applies to a session, the session lays it over a copy.
@@ -69,14 +69,14 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   // The enabled triggers of the event.
   TriggerGroup GetTriggers(TriggerEvent event) const { return triggers_.GetEnabled(event); }
 
-  // Reads "Deny Users File". If the path is empty or the file is missing, the list becomes empty.
-  // If the file can't be read, the list stays as it is.
+  // Reads the list of denied users. It becomes empty if the path is empty or the file is missing,
+  // and stays as it is if the file can't be read.
   void ReloadDenyUsersList(const wchar_t* path) { denyUsers_->Load(path); }
   void TakeOverDenyUsersList(const KovelConfig& previous) { denyUsers_ = previous.denyUsers_; }
   bool IsUserAllowedByDenyUsers(const wchar_t* name) const {
     return denyUsers_->IsUserAllowed(name);
   }
-  VStringArray GetDeniedDirectoryNames() const { return denyUsers_->GetDirectoryNames(); }
+  VStringArray GetDeniedDomainUsers() const { return denyUsers_->GetDomainUsers(); }
 
   // Cycles through the port range for passive FTPS connections.
   uint16_t NextPassivePort() const;
@@ -366,11 +366,12 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   bool CheckEach(VProfileData& item, IParser* parser, IReportMessageParams& report);
   template <auto kItem>
   bool CheckFilter(VProfileData& item, IParser* parser, IReportMessageParams& report);
+  // Further member functions of this type.
   Check CheckCompressionLevel, CheckChannelSizes, CheckTriggerLimit, CheckChrootUsers,
       CheckChrootGroups, CheckLocalUser, CheckKeyFolder, CheckHomeTemplate, CheckUmask, NotePlace,
       CheckSharing, CheckHostKeyAlgorithms, CheckMethods, CheckTlsVersions;
 
-  bool LoadKey(VProfileKey& key, IReportMessageParams& error);
+  bool LoadFromStore(VProfileKey& key, IReportMessageParams& error);
   bool Complete(IReportMessageParams& error);
   // False if there are both RestrictSFTPToHome and virtual directories. Asked only after the whole
   // file was read, as a sub-configuration may replace the one by the other.
@@ -380,8 +381,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   void SetTriggers();
   void WarnOfMistakes() const;
   void WarnOfSharedAccount() const;
-  // Warns of options that count only before the log-in, as a user's sub-configuration applies only
-  // after it. `offered` are the log-in methods that clients are offered until then.
+  // Warns of options in a user's sub-configuration that have no effect, as they count only before
+  // the log-in. `offered` are the log-in methods that clients are offered until then.
   void WarnOfLateOptions(const KovelConfig& forUser, const VStringArray& offered) const;
   const class UserDatabaseFile* GetEnabledDatabase() const;
 

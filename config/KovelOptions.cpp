@@ -235,7 +235,7 @@ template <class Item>
 static void Correct(Item& item, int64_t value, IParser* parser, IReportMessageParams& report) {
   item.SetValue(static_cast<std::decay_t<decltype(item.GetValue())>>(value));
   if (!parser) return;
-  parser->Fail(report, msg::OptionOutOfRange);
+  parser->Fail(report, msg::OptionOutOfRange);  // only a warning, as the callers answer true
   report.AddInsert(std::to_string(value).c_str());
 }
 
@@ -484,7 +484,7 @@ template <auto kItem>
 bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMessageParams& report) {
   const ProfileFilterList& table = this->*kItem;
   if (!parser) return table.Validate(report);  // nothing has checked entries of the settings store
-  // An empty table can be meant, unless it refuses all clients.
+  // An empty table may be intended, but not one that refuses all clients.
   if (table->IsEmpty() && kItem != &KovelConfig::ConnectionFilterTableV2) return true;
   const ConnectionFilterList filter = table.CreateFilterList(msg::ConnectionFilterNotValid);
   if (std::ranges::none_of(filter.GetEntries(), &ConnectionFilterListEntry::AllowsSomebody)) {
@@ -513,7 +513,7 @@ static bool HasVariable(VUnicodeString path, const wchar_t* name) {
 
 bool KovelConfig::CheckKeyFolder(VProfileData& option, IParser* parser, IReportMessageParams&) {
   if (!parser || PublicKeyFolder->IsEmpty()) return true;
-  WarnOfVariables(PublicKeyFolder, *parser);
+  WarnOfUnknownVariables(PublicKeyFolder, *parser);
   if (!HasVariable(PublicKeyFolder, L"$HOME") && !HasVariable(PublicKeyFolder, L"$USER")) {
     parser->Warn(msg::KeyFolderOfAll, option.GetOptionName());
   } else if (PublicKeyFolder->Right(16).CompareNoCase(L"/authorized_keys") == 0) {
@@ -524,7 +524,7 @@ bool KovelConfig::CheckKeyFolder(VProfileData& option, IParser* parser, IReportM
 
 bool KovelConfig::CheckHomeTemplate(VProfileData& option, IParser* parser, IReportMessageParams&) {
   if (!parser || UserDatabaseHomeDirectory->IsEmpty()) return true;
-  WarnOfVariables(UserDatabaseHomeDirectory, *parser);
+  WarnOfUnknownVariables(UserDatabaseHomeDirectory, *parser);
   if (!HasVariable(UserDatabaseHomeDirectory, L"$USER")) {
     parser->Warn(msg::HomeOfAll, option.GetOptionName());
   }

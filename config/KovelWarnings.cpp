@@ -99,7 +99,7 @@ static void WarnOfEmptiedRoots(const KovelConfig& config) {
   if (isEmptied && !config.RestrictSFTPToHome) WarnOfConfig(msg::NoVirtualDirectories);
 }
 
-// Quotes belong to the password, unlike those around the folder beside it.
+// Quotes around RemotePassword belong to the password, unlike those around RemoteDirectory.
 static void WarnOfQuotedPasswords(const KovelConfig& config) {
   for (const VirtualRoot& root : config.SFTPVirtualDirectories.GetValue()) {
     const std::wstring_view password = root.remote.password;
@@ -107,8 +107,9 @@ static void WarnOfQuotedPasswords(const KovelConfig& config) {
   }
 }
 
-// The first variable in the text whose value a client may choose: $User, or $U for short.
+// The first variable in the text whose value a client may choose: the name of a user or of a file.
 static std::wstring_view FindChosenVariable(std::wstring_view text) {
+  // Of $User, $Filepath and so on, and of their short forms, such as $U and $P.
   static constexpr std::wstring_view kInitials = L"uapnxfoUAPNXFO";
   const auto isName = [](wchar_t ch) { return std::iswalpha(ch) != 0; };
   for (size_t at = text.find(L'$'); at != text.npos; at = text.find(L'$', at + 1)) {
@@ -202,17 +203,18 @@ void KovelConfig::WarnOfSharedAccount() const {
   if (!database) return;
   UserDatabaseUser anybody;
   anybody.AddGroup(database->GetAllUsersGroup().GetSecurityIdentifier());
-  const ListedUser guest(VString(UserDatabaseLocalUserName), anybody);
+  const ListedUser anyInternalUser(VString(UserDatabaseLocalUserName), anybody);
   for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
-    ::WarnOfSharedAccount(root.accessList, guest, root_right::kAll);
+    ::WarnOfSharedAccount(root.accessList, anyInternalUser, root_right::kAll);
   }
-  ::WarnOfSharedAccount(AccessControl, guest, access_type::kAll);
-  ::WarnOfSharedAccount(SFTPCommandControl, guest, sftp_command::kAll);
+  ::WarnOfSharedAccount(AccessControl, anyInternalUser, access_type::kAll);
+  ::WarnOfSharedAccount(SFTPCommandControl, anyInternalUser, sftp_command::kAll);
 
-  const passwd* const account = getpwnam(guest.GetAccount().c_str());
+  const passwd* const account = getpwnam(anyInternalUser.GetAccount().c_str());
   const bool hasShell = account && !IsNoShell(account->pw_shell);
-  const bool mayRunIt = AccessControl->IsAccessAllowed(guest, access_type::kShell) ||
-                        AccessControl->IsAccessAllowed(guest, access_type::kRemoteExecution);
+  const bool mayRunIt =
+      AccessControl->IsAccessAllowed(anyInternalUser, access_type::kShell) ||
+      AccessControl->IsAccessAllowed(anyInternalUser, access_type::kRemoteExecution);
   if (hasShell && mayRunIt) WarnOfConfig(msg::SharedAccountHasShell, UserDatabaseLocalUserName);
 }
 

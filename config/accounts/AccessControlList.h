@@ -40,7 +40,7 @@ class AccessControlList {
 
   enum class Warnings { Log, Omit };  // about names that aren't found or have another spelling
   // Finds the accounts that the entries name. Each further call looks up groups again, and users
-  // that weren't found, so sessions call this before they judge a user.
+  // that weren't found, so sessions call this before they check a user.
   //
   // False, with the message in `report`, if a deny entry names the group "*": the list would admit
   // users that it is meant to deny.

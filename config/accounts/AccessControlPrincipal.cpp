@@ -34,7 +34,7 @@ PrincipalLookup AccessControlPrincipal::FindUser(const VString& name) {
 }
 
 PrincipalLookup AccessControlPrincipal::FindGroup(const VString& name) {
-  static std::set<VString> found;  // by this process, or by the master before it
+  static std::set<VString> found;  // by this process, or by the master before the fork
   const group* const entry = Retry([&] { return getgrnam(name.c_str()); }, IsInterrupted);
   const int error = errno;
   if (entry) found.insert(name);

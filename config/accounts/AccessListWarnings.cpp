@@ -13,19 +13,20 @@ static void Warn(uint32_t id, const Entry& entry, const VString& other = {}) {
   WarnOfConfig(id, entry.name, std::to_string(entry.place.line), entry.place.file, other);
 }
 
-void WarnOfSharedAccount(const AccessControlList& list, const ListedUser& guest, uint32_t rights) {
-  const auto isShared = [&guest](const Entry& entry) {
+void WarnOfSharedAccount(const AccessControlList& list, const ListedUser& anyInternalUser,
+                         uint32_t rights) {
+  const auto isShared = [&anyInternalUser](const Entry& entry) {
     return entry.isAllow && !entry.principal.IsInternal() &&
-           (entry.isGroup || entry.name == guest.GetAccount());
+           (entry.isGroup || entry.name == anyInternalUser.GetAccount());
   };
   for (const Entry& entry : list.GetEntries()) {
     // Rights that other entries allow or deny to every internal user need no warning.
-    if (!isShared(entry) && entry.IsFor(guest)) rights &= ~entry.rights;
+    if (!isShared(entry) && entry.IsFor(anyInternalUser)) rights &= ~entry.rights;
   }
   for (const Entry& entry : list.GetEntries()) {
-    if (!isShared(entry) || !(entry.rights & rights) || !entry.IsFor(guest)) continue;
+    if (!isShared(entry) || !(entry.rights & rights) || !entry.IsFor(anyInternalUser)) continue;
     Warn(entry.isGroup ? msg::GroupOfAllInternal : msg::AccountOfAllInternal, entry,
-         guest.GetAccount());
+         anyInternalUser.GetAccount());
   }
 }
 

@@ -10,9 +10,10 @@ class ListedUser;
 // entry's file and line.
 
 // Warns of entries for the Unix account that all internal users work as, and for its groups: what
-// they allow is allowed to every internal user. `guest` is an internal user who is only in the
-// group of all internal users.
-void WarnOfSharedAccount(const AccessControlList& list, const ListedUser& guest, uint32_t rights);
+// they allow is allowed to every internal user. `anyInternalUser` is an internal user who is only
+// in the group of all internal users.
+void WarnOfSharedAccount(const AccessControlList& list, const ListedUser& anyInternalUser,
+                         uint32_t rights);
 
 // Where the next two functions look users up. This takes long if a directory service doesn't
 // answer.
@@ -29,8 +30,8 @@ void WarnOfLimitedMembers(const AccessControlList& list, const AccountSources& a
 void WarnOfLateMembers(std::span<const AccessControlList* const> lists,
                        const AccountSources& accounts);
 
-// Those of the rights that nobody has, though the list doesn't say so plainly: no entry allows them
-// or denies them to everybody, or one entry allows them and another denies them to everybody.
+// Those of the rights that nobody has, perhaps by mistake: no entry allows them, or one allows them
+// and another denies them to everybody. If a right is only denied to everybody, that is no mistake.
 uint32_t FindRightsForNobody(const AccessControlList& list, uint32_t rights);
 // Whether an entry allows only some of the rights.
 bool AllowsSomeOnly(const AccessControlList& list, uint32_t rights);

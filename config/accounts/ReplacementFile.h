@@ -5,10 +5,10 @@
 #include "Library/VUtils/system/VFile.h"
 #include "Library/VUtils/text/VBasicString.h"
 
-// A file that is written beside another and then takes its place at once: readers see the old
-// content or the new one. Only one process can have it, so only that one changes the other file. It
-// is removed with this object unless it was moved. If a process was killed, the next one takes its
-// file over.
+// A file that is written beside another one, the target, and then replaces it at once: readers see
+// the old content or the new one. Only one process can have this file, so only that one changes the
+// target. It is deleted with this object unless it was moved. If a process was killed, the next one
+// takes its file over.
 class ReplacementFile {
  public:
   explicit ReplacementFile(const VUnicodeString& path) : path_(path) {}

@@ -192,7 +192,7 @@ bool UserDatabase::Update(const VUnicodeString& oldName, const Entity& updated,
   const VUnicodeString& name = AsEntity(updated).GetName();
   const VUnicodeString oldKey = ToKey(oldName);
   if (ToKey(name) != oldKey && !IsFree(name, error)) return false;
-  if (name != oldName) entries_.erase(oldKey);  // it becomes the latest of its bucket
+  if (name != oldName) entries_.erase(oldKey);  // a new name also gives a new Place
   Enter(updated);
   isModified_ = true;
   return true;

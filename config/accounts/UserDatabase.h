@@ -7,8 +7,9 @@
 
 #include "config/accounts/UserDatabaseEntity.h"
 
-// The accounts that the suite keeps beside those of the system. Users and groups share one space of
-// names, in which letter case doesn't count. Every user belongs to the built-in group.
+// The accounts that Tervox keeps beside those of the system. Users and groups share one space of
+// names, in which letter case doesn't count. Every user belongs to the built-in group
+// ALL_INTERNAL_USERS.
 //
 // Pointers to entities are valid until the next change. For an unknown name, functions return null
 // or false, and put msg::EntityMissing into the report if one is given.
@@ -36,8 +37,8 @@ class UserDatabase {
 
   bool CheckPassword(const VUnicodeString& name, const VUnicodeString& password) const;
 
-  // The entity gets an identifier of its own. A name in use is refused with msg::EntityExists, here
-  // and when an update changes it.
+  // The entity gets an identifier of its own. A name in use is refused with msg::EntityExists, also
+  // as the new name in an update.
   bool AddUser(const UserDatabaseUser& user, IReportMessageParams& error);
   bool AddGroup(const UserDatabaseGroup& group, IReportMessageParams& error);
   // Takes the name, the full name and the password from `values`. Identifier and groups stay.
@@ -71,7 +72,7 @@ class UserDatabase {
   // Empty for an unknown identifier.
   VUnicodeString NameFromSecurityIdentifier(const VSecurityIdentifier& identifier,
                                             bool qualified) const;
-  // Takes names with and without a domain. Absent for an unknown one.
+  // Takes names with and without a domain. The identifier of an unknown one is absent.
   VSecurityIdentifier SecurityIdentifierFromName(const VUnicodeString& name) const;
 
   // Whether the content was changed since the file was read or written.

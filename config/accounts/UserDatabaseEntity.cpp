@@ -24,8 +24,8 @@ static bool FitsIntoLine(const VUnicodeString& text) {
   return std::ranges::none_of(std::wstring_view(text), iswcntrl) && VTryUnicodeToUTF8(text, utf8);
 }
 
-// Reading strips leading white space, so such a name could come back as another user's. «.» and
-// «..» would lead out of the folders that are named after users.
+// Reading strips white space before a name, which could then be another user's. «.» and «..» would
+// lead out of the folders that are named after users.
 static bool IsMisleading(const VUnicodeString& name) {
   return iswspace(name[0]) || !FitsIntoLine(name) || name == L"." || name == L"..";
 }

@@ -34,7 +34,7 @@ class UserDatabaseEntity {
  private:
   bool isUser_;
   VUnicodeString name_;
-  VUnicodeString text_;
+  VUnicodeString text_;  // a user's full name, or a group's description
   VSecurityIdentifier identifier_;
 };
 

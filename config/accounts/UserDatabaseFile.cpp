@@ -192,7 +192,7 @@ bool UserDatabaseFile::WriteLines(VTextFile& file) const {
 
 bool UserDatabaseFile::Save(IReportMessageParams& error) {
   error.Reset(0);
-  const bool isHeld = temporary_ != nullptr;
+  const bool isHeld = temporary_ != nullptr;  // since UseTemporaryFile
   if (!isHeld && !CreateTemporaryFile(kLongestWait, error)) return false;
   const bool isSaved = WriteTemporaryFile(error) && (isHeld || CommitTemporaryFile(error));
   if (!isHeld) temporary_.reset();

@@ -41,12 +41,14 @@ class UserDatabaseFile : public UserDatabase {
   void SetPath(const VUnicodeString& path);
   const VUnicodeString& GetPath() const { return path_; }
 
-  // While it is off, the database is empty and reads nothing.
+  // While it is off, the database is empty and reads nothing. To read a changed file again, daemons
+  // switch it off and on.
   void SetEnabled(bool enabled);
   bool IsEnabled() const { return isEnabled_; }
 
-  // Reads the file, once for each path; later calls repeat the answer, but not the error. After a
-  // failure the database is empty; `error` is 0 if the database is off or there is no file.
+  // Reads the file. Later calls only repeat the answer, without the error, until the path changes
+  // or the database is switched off and on. After a failure the database is empty; `error` is 0 if
+  // the database is off or there is no file.
   bool Load(IReportMessageParams& error);
   void Reload();                // no program calls this yet
   bool HasFileChanged() const;  // since it was read or saved
@@ -65,7 +67,7 @@ class UserDatabaseFile : public UserDatabase {
                         std::chrono::milliseconds longestWait = kLongestWait);
   VUnicodeString GetTemporaryPath() const;
   bool TemporaryFileExists() const;
-  // Puts what Save has written in force, and lets others edit.
+  // Replaces the database's file with what Save has written, and lets other processes edit.
   bool CommitTemporaryFile(IReportMessageParams& error);
 
  private:

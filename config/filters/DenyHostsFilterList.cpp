@@ -20,7 +20,7 @@ static VString ToBanKey(const AddressPointer& address) {
 }
 
 DenyHostsFilterList::DenyHostsFilterList(ITemporaryBans& temporaryBans)
-    : DenyFilterListBase({L"hosts", L"Hosts", true, msg::DenyHostsFileUnsafe}),
+    : DenyFilterListBase({L"hosts", L"Hosts", /*hasComments=*/true, msg::DenyHostsFileUnsafe}),
       temporaryBans_(temporaryBans) {}
 
 void DenyHostsFilterList::SetWhiteList(DenyHostsWhiteList whiteList) {

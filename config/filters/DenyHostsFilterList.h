@@ -18,8 +18,8 @@ class DenyHostsFilterList final : public DenyFilterListBase {
   void SetWhiteList(DenyHostsWhiteList whiteList);
 
   // Both do nothing for a client in the white list. BanInFile makes a temporary ban if it can't
-  // write to the file, or if sessions wouldn't read it. With an empty path, the ban ends with this
-  // process.
+  // write to the file, or if other users can, so that Load won't read it. With an empty path, the
+  // ban ends with this process.
   void BanInFile(const AddressPointer& address, const wchar_t* path, uint32_t failureCount);
   void AddTemporaryBan(const AddressPointer& address, time_t bannedAt);  // in monotonic seconds
   void LiftTemporaryBans();

@@ -15,7 +15,7 @@ bool DenyUsersFilterList::IsUserAllowed(const wchar_t* name) const {
   return names_.FindNoCase(name) == VStringArray::npos;
 }
 
-VStringArray DenyUsersFilterList::GetDirectoryNames() const {
+VStringArray DenyUsersFilterList::GetDomainUsers() const {
   VStringArray found;
   for (const VUnicodeString& name : names_) {
     if (name.find_first_of(L"@\\") != VUnicodeString::npos) found.Add(name);

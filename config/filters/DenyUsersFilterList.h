@@ -11,9 +11,9 @@ class DenyUsersFilterList final : public DenyFilterListBase {
 
   // Names are compared without regard to case.
   bool IsUserAllowed(const wchar_t* name) const;
-  // The names in the form of a directory service, «CORP\ann» or «ann@corp.test». On this machine,
-  // the same account may have another name.
-  VStringArray GetDirectoryNames() const;
+  // The names that have a domain, «CORP\ann» or «ann@corp.test». On this machine, the same account
+  // may have another name.
+  VStringArray GetDomainUsers() const;
 
  private:
   void Clear() override;

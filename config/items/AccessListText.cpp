@@ -22,7 +22,7 @@ void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& par
   if (std::ranges::none_of(lists, allowsAll)) return;
   for (const NamesList& list : lists) {
     for (const VUnicodeString& name : list.names) {
-      // «ann:home» isn't meant to restrict anybody: it makes this root her home.
+      // «ann:home» isn't meant to restrict anybody: it makes a virtual root her home.
       const bool isRestriction =
           name.find(L':') == VUnicodeString::npos || name.find(L'=') != VUnicodeString::npos;
       if (!list.isAllow || !isRestriction || AllowsAllToEverybody(name)) continue;

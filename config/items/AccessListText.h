@@ -26,7 +26,7 @@ void WarnBesideEverybody(const std::vector<NamesList>& lists, const IParser& par
 bool SplitClause(VUnicodeString& word, VString& block, const VUnicodeString& clause,
                  const IParser& parser, IReportMessageParams& report);
 
-// A word of the configuration file for some rights.
+// A word of the configuration file, and the rights that it stands for.
 struct RightWord {
   const wchar_t* word;
   uint32_t rights;

@@ -7,7 +7,7 @@
 #include "config/items/ItemMessages.h"
 #include "config/profile/ReadConfigFile.h"
 
-void WarnOfWords(const VStringArray& words, const IParser& parser) {
+void WarnOfIgnoredWords(const VStringArray& words, const IParser& parser) {
   for (const VUnicodeString& word : words) {
     parser.Warn(msg::WordPassedOver, word);
   }
@@ -47,7 +47,7 @@ static VUnicodeString FindUnknownVariable(std::wstring_view path) {
   return {};
 }
 
-void WarnOfVariables(const VUnicodeString& path, const IParser& parser) {
+void WarnOfUnknownVariables(const VUnicodeString& path, const IParser& parser) {
   const VUnicodeString variable = FindUnknownVariable(path);
   if (variable.IsEmpty()) return;
   parser.Warn(msg::VariableUnknown, path, {variable});

@@ -18,7 +18,7 @@ static bool ReadEntries(VStringArray& out, const VStringArray& blocks, IParser& 
     BlockWords words;
     VReportMessageParams reason;
     if (!convert(entry, words, block, reason)) return parser.Fail(report, reason);
-    WarnOfWords(words.GetRest(), parser);
+    WarnOfIgnoredWords(words.GetRest(), parser);
     out.Add(entry);
   }
   return true;
@@ -79,8 +79,8 @@ bool WhiteListForm::ParseValue(VStringArray& out, const VString& text, IParser& 
       !ReadEntries(out, blocks, parser, report, ParseWhiteListBlock)) {
     return false;
   }
-  // Without an invalid entry the white list protects fewer clients from bans, which is safe. So the
-  // daemon starts all the same.
+  // Invalid entries can be left out: the white list then protects fewer clients from bans, which is
+  // safe.
   for (size_t i = out.GetCount(); i-- > 0;) {
     if (const auto entry = DenyHostsWhiteListEntry::Create(out[i])) {
       WarnOfWiderNetwork(entry->GetAddress(), entry->FindWiderNetwork(), parser);

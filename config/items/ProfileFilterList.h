@@ -24,8 +24,8 @@ class ProfileFilterList : public VProfile2<VStringArray, FilterListForm>,
   // Leaves out invalid entries and logs them: with msg::ConnectionFilterNotValid or
   // msg::PortForwardFilterNotValid.
   ConnectionFilterList CreateFilterList(uint32_t refusal) const;
-  // False for an invalid entry, which only the settings store can hold. It must not be left out:
-  // its clients might get in.
+  // False for an invalid entry, which only the settings store can hold. The configuration is then
+  // refused: if the entry was left out, clients that it is to deny would get in.
   bool Validate(IReportMessageParams& report) const override;
 };
 

@@ -29,7 +29,7 @@ bool ListenAddressArray<Address>::Parse(const VString& text, IParser& parser,
     if (!words.Read(entry) || !this->emplace_back().Parse(words)) {
       return parser.Fail(report, VReportMessageParams(msg::ListenAddressNotValid).With(entry));
     }
-    WarnOfWords(words.GetRest(), parser);
+    WarnOfIgnoredWords(words.GetRest(), parser);
   }
   return true;
 }

@@ -31,6 +31,7 @@ class ListenAddressArray : public std::vector<Address> {
 using FtpsListenAddressArray = ListenAddressArray<FtpsListenAddress>;
 using HttpsListenAddressArray = ListenAddressArray<HttpListenAddress>;
 
+// The list for HTTP without TLS. Its entries have the same form as those for HTTPS.
 struct HttpListenAddressArray : HttpsListenAddressArray {
   HttpListenAddressArray() = default;
   // Gives all addresses port 80. Invalid and repeated ones are left out.
@@ -50,7 +51,7 @@ struct ListenAddressesForm {
     return out.Parse(text, parser, report);
   }
   bool ReadValue(VProfileKey& key, const wchar_t* name, List& out) const;
-  // Does nothing where the daemon isn't installed beside the running program.
+  // Does nothing unless the list's daemon is installed beside the running program.
   bool WriteValue(VProfileKey& key, const wchar_t* name, List& value) const;
 
   bool withCredentials = true;

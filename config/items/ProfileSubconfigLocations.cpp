@@ -48,7 +48,8 @@ VUnicodeString FindLocationSubconfig(const SubconfigLocationArray& map,
   return {};
 }
 
-// An entry that was meant for all other clients holds only for those of its own address family.
+// The network 0.0.0.0/0 may be meant for all other clients, but has none with IPv6, and ::/0 has
+// none with IPv4.
 static void WarnOfForgottenFamily(const SubconfigLocationArray& map, const IParser& parser) {
   const auto is4 = [](const auto& entry) { return entry.clients.GetFamily() == AF_INET; };
   const bool has4 = std::ranges::any_of(map, is4), has6 = !std::ranges::all_of(map, is4);

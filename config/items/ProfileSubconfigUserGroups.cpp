@@ -8,7 +8,7 @@
 #include "config/items/ItemMessages.h"
 #include "config/profile/ReadConfigFile.h"
 
-static constexpr uint32_t kMember = 1;  // the only right that the lists know
+static constexpr uint32_t kMember = 1;  // the only right in these access lists
 
 std::vector<AccessControlList*> GetAccessLists(SubconfigUserGroupArray& map) {
   std::vector<AccessControlList*> lists;
@@ -25,7 +25,8 @@ VUnicodeString FindUserSubconfig(const SubconfigUserGroupArray& map, const IUser
 
 namespace {
 
-// An entry's words, each with what it encloses: «users{ann, bob} path"/etc/sub/admins.conf"».
+// Reads an entry: words, each with a value in braces or quotes behind it, such as
+// «users{ann, bob} path"/etc/sub/admins.conf"».
 class EntryReader {
  public:
   EntryReader(IParser& parser, IReportMessageParams& report) : parser_(parser), report_(report) {}
@@ -46,7 +47,7 @@ class EntryReader {
       }
     }
     if (!rest_.empty() || out.path.IsEmpty()) return false;
-    WarnOfWords(unknown, parser_);
+    WarnOfIgnoredWords(unknown, parser_);
     if (out.members.GetEntries().empty()) parser_.Warn(msg::SubconfigForNobody, out.path);
     return true;
   }
@@ -87,7 +88,7 @@ class EntryReader {
 
 }  // namespace
 
-// The first entry that has a user counts.
+// For each user only the first entry that matches counts, so a name that comes again has no effect.
 static void WarnOfLateEntries(const std::vector<SubconfigUserGroupInfo>& map,
                               const IParser& parser) {
   std::set<std::pair<bool, VString>> earlier;  // true: a group

@@ -112,7 +112,7 @@ class RootReader {
     if (root.directory[0] != L'/' && root.directory[0] != L'$') {
       parser_.Warn(msg::DirectoryNotAbsolute, root.directory);
     }
-    WarnOfVariables(root.directory, parser_);
+    WarnOfUnknownVariables(root.directory, parser_);
     return true;
   }
 
@@ -133,7 +133,7 @@ class RootReader {
     remote.password = text.TakeWord();
     if (!text.Take(L"RemoteDirectory")) return Fail(msg::RemoteDirectoryMissing);
     if (!text.TakeQuoted(remote.directory)) return Fail(msg::RemoteDirectoryNotQuoted);
-    WarnOfVariables(remote.directory, parser_);
+    WarnOfUnknownVariables(remote.directory, parser_);
     return true;
   }
 

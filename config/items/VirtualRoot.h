@@ -90,7 +90,8 @@ struct VirtualRoot {
   bool operator==(const VirtualRoot&) const = default;
 };
 
-// Sessions set the roots up in this order. Without any root, users have the whole file system.
+// Sessions set the roots up in the order of the array. Without any root, users have the whole file
+// system.
 using VirtualRootArray = std::vector<VirtualRoot>;
 
 std::vector<AccessControlList*> GetAccessLists(VirtualRootArray& roots);

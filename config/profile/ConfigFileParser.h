@@ -41,7 +41,7 @@ class ConfigFileParser final : public IParser {
   bool CheckEncoding(const VString& text, IReportMessageParams& report) const;
 
   const ConfigText& file_;
-  size_t position_ = 0;  // in its text
+  size_t position_ = 0;  // in the text of the file
   int lineNumber_ = 0;
   std::vector<VString> lines_;  // of the statement that was read last
 };

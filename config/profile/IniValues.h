@@ -7,8 +7,8 @@
 #include "Library/VUtils/system/VTextFile.h"
 #include "Library/VUtils/text/VStringArray.h"
 
-// The values of one key, and the form of their file. Each value is a line; lists and bytes go on
-// over the next lines:
+// The values of one key of the settings store, and the form of their file. Each value is a line;
+// lists and bytes go on over the next lines:
 //
 //   D:"Port"=00000016
 //   S:"User Shell"=/bin/sh

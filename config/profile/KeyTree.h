@@ -5,7 +5,8 @@
 #include "Library/VUtils/reports/VReportMessageParams.h"
 #include "config/profile/VProfileKey.h"
 
-// Operations on a key together with all keys below it. No program uses this yet, only its tests.
+// Operations on a key of the settings store together with all keys below it. No program uses this
+// yet, only its tests.
 
 // Adds all that `source` holds to `target`, and saves that. False at the first value that can't be
 // stored.

@@ -7,7 +7,7 @@
 // The settings store, a tree of named settings. It takes the place of the text configuration file
 // when the daemon runs with «-store inifile».
 
-// Called once at start-up. The folder is the configuration path.
+// Called once at start-up, with the path that otherwise names the configuration file.
 void SetProfileStoreRoot(const wchar_t* folder);
 
 // The root key, or null when the configuration comes from the text file.

@@ -10,9 +10,9 @@
 using TakeConfigStatement = std::function<bool(const VUnicodeString& option, const VString& value,
                                                IParser& parser, IReportMessageParams& report)>;
 
-// Runs a configuration file from its start until the first statement that fails; what was read
-// before it stays. Options may come in any order, and the last of equal ones counts. Warnings are
-// logged, so after a success the report holds none.
+// Passes the statements of a file to `take`, up to the first one that fails; those before it stay
+// in force. Options may come in any order, and the last of equal ones counts. Warnings are logged,
+// so after a success the report holds none.
 bool ReadConfigFile(const ConfigText& file, const TakeConfigStatement& take,
                     IReportMessageParams& report);
 

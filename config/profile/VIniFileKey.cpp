@@ -17,7 +17,7 @@
 
 static constexpr wchar_t kExtension[] = L".ini";
 static constexpr size_t kExtensionLength = std::size(kExtension) - 1;
-static constexpr uint64_t kLockedBytes = 4;
+static constexpr uint64_t kLockedBytes = 4;  // the lock on them stands for the whole file
 
 namespace {
 
@@ -249,14 +249,14 @@ std::vector<VUnicodeString> VIniFileKey::GetSubKeys() {
   return {names.begin(), names.end()};
 }
 
-static bool IsGone(bool deleted) {
-  return deleted || VGetLastError() == ENOENT;
+static bool IsDoneOrMissing(bool isDone) {
+  return isDone || VGetLastError() == ENOENT;
 }
 
 bool VIniFileKey::DeleteSubKey(const wchar_t* name) {
   const VUnicodeString path = VCombinePath(path_, name);
-  return IsGone(RemoveDirectoryTree(path.c_str())) &&
-         IsGone(VDeleteFile((path + kExtension).c_str()));
+  return IsDoneOrMissing(RemoveDirectoryTree(path.c_str())) &&
+         IsDoneOrMissing(VDeleteFile((path + kExtension).c_str()));
 }
 
 // A key may have a folder, a file or both, and all of it moves.
@@ -269,7 +269,8 @@ bool VIniFileKey::RenameSubKey(const wchar_t* path, const wchar_t* newName) {
   const VUnicodeString from = VCombinePath(path_, path), to = VCombinePath(path_, newPath);
   const bool hasFolder = VFileStatus(from.c_str()).IsDirectory();
   if (hasFolder && !VMoveFile(from.c_str(), to.c_str())) return false;
-  if (IsGone(VMoveFile((from + kExtension).c_str(), (to + kExtension).c_str()))) return true;
+  if (IsDoneOrMissing(VMoveFile((from + kExtension).c_str(), (to + kExtension).c_str())))
+    return true;
   const int error = VGetLastError();
   if (hasFolder) VMoveFile(to.c_str(), from.c_str());
   VSetLastError(error);
@@ -278,7 +279,7 @@ bool VIniFileKey::RenameSubKey(const wchar_t* path, const wchar_t* newName) {
 
 bool VIniFileKey::IsFolder() {
   const VFileStatus file(GetFilePath().c_str());
-  if (!values_ && file.Exists()) return file.IsDirectory();
+  if (!values_ && file.Exists()) return file.IsDirectory();  // false for a file with values
   uint32_t isEntry = 0;
   ReadDword(L"Is Entry", isEntry);
   return isEntry == 0;

@@ -29,11 +29,12 @@ class VProfileStruct {
   struct Option {
     VProfileData& (*item)(T& owner);
     // Checks the item, and may set others that follow from it. Runs after the item was read from a
-    // file or, with a null `parser`, after all items were read from a key. False, with a message in
-    // the report, fails the read. After true, a message in the report is a warning.
+    // file or, with a null `parser`, after all items were read from the settings store. False, with
+    // a message in the report, fails the read. After true, a message in the report is a warning.
     bool (T::*afterRead)(VProfileData& item, IParser* parser,
                          IReportMessageParams& report) = nullptr;
-    // Whether the item has no effect in a file that is laid over another. A warning says so there.
+    // Whether the item has no effect in a file that is laid over another, as programs read it only
+    // from the configuration without such files. It is set there all the same, with a warning.
     bool isOnlyInFirstFile = false;
   };
   template <auto kMember>
@@ -41,8 +42,8 @@ class VProfileStruct {
     return owner.*kMember;
   }
 
+  enum class FileOrder { First, Later };  // Later: laid over another file
   // Lays the statements of a file over the present values; see ReadConfigFile.h.
-  enum class FileOrder { First, Later };
   bool ReadFile(const ConfigText& file, IReportMessageParams& report,
                 FileOrder order = FileOrder::First) {
     OptionLines lines;

@@ -91,7 +91,7 @@ bool VUserUnix::IsDenied() const {
   const bool isDenied =
       !config->IsUserAllowedByDenyUsers(who_->givenName.c_str()) ||
       !config->IsUserAllowedByDenyUsers(GetUserName().c_str()) ||
-      (!IsInternalUser() && IsInUserOrGroupList(config->GetDeniedDirectoryNames(), /*groups=*/{}));
+      (!IsInternalUser() && IsInUserOrGroupList(config->GetDeniedDomainUsers(), /*groups=*/{}));
   if (isDenied) {
     Log(topic::kAuthentication, MakeSessionMessage(*this, msg::UserInDenyFile, GetDisplayName(),
                                                    config->DenyUsersFile->c_str(), clientHost_));
