@@ -18,7 +18,7 @@ void FtpSslServerUnix::AddLogTopics(const KovelConfig& config,
 }
 
 uint32_t FtpSslServerUnix::PrepareDaemon() {
-  LoadAccountModules(VString(kFtpsLogin.pamService));
+  LoadLoginModules(VString(kFtpsLogin.pamService));
   return 0;
 }
 

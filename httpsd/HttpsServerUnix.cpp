@@ -32,7 +32,7 @@ void HttpsServerUnix::OnSessionProcessEnded(pid_t pid) {
 }
 
 uint32_t HttpsServerUnix::PrepareDaemon() {
-  LoadAccountModules(VString(kHttpsLogin.pamService));
+  LoadLoginModules(VString(kHttpsLogin.pamService));
   SweepTokens();
   return 0;
 }

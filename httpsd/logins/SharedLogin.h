@@ -39,9 +39,11 @@ struct SharedLogin {
   char protocol[8] = {};  // as triggers have it
 
   // True for a browser, which comes back with its cookie, and for a log-in by password whose
-  // connection has changed to another log-in. Any other log-in ends with its last connection.
+  // connection now serves another user, as a proxy's does. Any other log-in ends with its last
+  // connection.
   bool outlivesConnections = false;
-  // When a log-in by password may no longer wait for its next connection; 0 for other log-ins.
+  // From then on, no other connection can take over a log-in by password: the password must be
+  // checked again. 0 for other log-ins.
   time_t passwordExpiry = 0;
   uint32_t idleSeconds = 0;  // 0: no limit
   time_t lastActivity = 0;

@@ -6,7 +6,8 @@
 #include "server/vfs/FileCalls.h"
 
 // Encodes only characters that would make the link lead elsewhere or can't stand in a page, so that
-// names stay readable. Browsers take a backslash for "/", and drop a blank at the end.
+// names stay readable. Like browsers, many clients take a backslash for "/", and drop a blank at the
+// end.
 static std::string MakeLinkTarget(std::string_view path) {
   std::string target;
   const VUnicodeString name = VFileNameFromPeer(path);

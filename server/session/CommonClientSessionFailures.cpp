@@ -34,8 +34,8 @@ bool CommonClientSession::OnAuthenticationFailure() {
   const auto config = GetServerConfig();
   if (!CanBeBanned()) return false;
   if (IsClientBanned()) return true;
-  // While the user database can't be read, internal users fail with the right password, too. So
-  // failures of names that have no Unix account aren't counted.
+  // While the user database's file is missing or unsafe, internal users fail with the right
+  // password, too. So failures of names that have no Unix account aren't counted.
   const bool lacksDatabase =
       config->EnableUserDatabase && !config->UserDatabaseFile.GetUserDatabase().IsEnabled();
   if (lacksDatabase && !user_->Exists()) return false;

@@ -54,7 +54,7 @@ uint32_t TervoxServerUnix::RegisterServices() {
 }
 
 uint32_t TervoxServerUnix::PrepareDaemon() {
-  LoadAccountModules(VString(pam_service::kSsh));
+  LoadLoginModules(VString(pam_service::kSsh));
   KovelConfig& config = GetOwnConfig();
   const bool isKeyWanted = SSH2::GetHostKeys().empty() && config.AutoGenerateHostKey;
   if (!isKeyWanted || config.HostKeyFilenames->IsEmpty()) return 0;

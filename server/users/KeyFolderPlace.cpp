@@ -19,7 +19,7 @@ static size_t GetTrustedLength(const VUnicodeString& folder, IUser& user) {
   const auto config = GetServerConfig();
   VUnicodeString home = config->UserDatabaseHomeDirectory;
   if (home.IsEmpty()) home = user.GetHomeDirectory(/*create=*/false);
-  // Given as the name, "$USER" stays in the path.
+  // With "$USER" for the user's name, the path shows where the name stands.
   const VUnicodeString pattern = ExpandUserPath(config->PublicKeyFolder, L"$USER", home);
   const size_t name = pattern.find(L"$USER");  // npos if all users share the folder
   return name == pattern.npos ? folder.length()

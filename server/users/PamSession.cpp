@@ -47,8 +47,8 @@ int PamSession::Converse(int count, const pam_message** messages, pam_response**
                              : self->AnswerNothing(count, messages, responses);
 }
 
-// PAM calls this instead of waiting itself. PAM would wait for a fixed time after its work, which
-// takes longer for a name that has an account, and so the client would notice.
+// PAM calls this instead of waiting itself. PAM's work takes longer for a name that has an account.
+// As PAM would only add a fixed time, the client could tell such names by the sum.
 void PamSession::DelayRefusal(int result, unsigned microseconds, void* session) {
   constexpr uint64_t kStep = 250 * kFileTimeMillisecond;  // longer than hashing a password
   const bool isDelayed = result != PAM_SUCCESS && static_cast<PamSession*>(session)->delays_;
@@ -178,13 +178,13 @@ void PamSession::End() {
   hasCredentials_ = false;
 }
 
-void LoadAccountModules(const VString& service) {
+void LoadLoginModules(const VString& service) {
   static constexpr pam_conv kNobody = {
       [](int, const pam_message**, pam_response**, void*) { return PAM_CONV_ERR; }, nullptr};
   static pam_handle_t* handle;  // keeps the modules loaded
   if (!handle) pam_start(service.c_str(), "root", &kNobody, &handle);
 
-  // This look-up only loads the modules for accounts.
+  // This makes the system load its modules for users and groups. The answer isn't needed.
   gid_t group;
   int count = 1;
   getgrouplist("root", 0, &group, &count);

@@ -84,4 +84,4 @@ bool IsPamFault(int result);
 // Loads the modules of PAM's rules for the service, and those that look accounts up, and keeps
 // them for the processes that are forked later: loading them took a fifth of every log-in. The
 // rules are still read anew each time.
-void LoadAccountModules(const VString& service);
+void LoadLoginModules(const VString& service);

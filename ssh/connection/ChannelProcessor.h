@@ -65,7 +65,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
     Open,
     PeerClosed,  // the peer's close was first
     CloseSent,   // ours was
-    Closed,      // both were exchanged, or there is no more need to
+    Closed,      // both were exchanged
     Finished,    // the connection has let go of it
   };
 

@@ -402,7 +402,7 @@ void TcpChannel::OnRequest(const char*, bool wantReply, SSHPacket&) {
 
 void TcpChannel::OnSocketFailed(const wchar_t* trace, SocketStatus status) {
   hasFailed_ = true;
-  if (!channel_) return;  // and perhaps no connection any more
+  if (!channel_) return;  // the SSH connection may have ended, too, and pump_ with it
   pump_.Trace(kLevelEvents, trace, channel_->GetLocalChannel(),
               VReportMessageParams(status).GetSingleLineTextTrimmed());
 }

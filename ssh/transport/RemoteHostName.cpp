@@ -44,7 +44,7 @@ void RemoteHostName::OnResolved(const IReportMessageParams* status,
   if (!waiters.empty()) {
     trace_.Trace(kLevelLookups, L"OnHostname() : satisfying GetRemoteFQDN().");
     resolved_ = true;
-    name_ = recorded_;
+    name_ = nameFromConnect_;
   }
   Record(status, found);
   for (const Waiter& waiter : waiters) {
@@ -65,7 +65,7 @@ void RemoteHostName::Record(const IReportMessageParams* status, const VString& f
     name_ = found;
   } else {
     trace_.Trace(kLevelEvents, L"Resolved hostname to %1!hs!", found);
-    recorded_ = found;
+    nameFromConnect_ = found;
   }
 }
 

@@ -29,7 +29,7 @@ class RemoteHostName {
   IDebugOutput& trace_;
   bool resolved_ = false;
   VString name_;
-  VString recorded_;  // from the look-up of the address to connect to, which has no waiters
+  VString nameFromConnect_;  // what the client found when it connected; used if name_ isn't found
   std::vector<Waiter> waiters_;
 };
 

@@ -62,8 +62,8 @@ export const connectionLost = () =>
 export const parseXml = (text) => new DOMParser().parseFromString(text, "text/xml");
 export const readValue = (xml, name) => xml.querySelector(name)?.textContent;
 
-// Makes an error of the server's answer. If the log-in has ended, the answer is this page, and not
-// a message.
+// Makes an error of the server's answer. If the log-in has ended, the answer is the log-in page,
+// which has no message.
 export function readRefusal(status, type, body) {
   if (status in PLAIN_WORDS) return new ServerError(status, PLAIN_WORDS[status]);
   const words = body && type?.startsWith("text/xml") && readValue(parseXml(body), "Message");
