@@ -118,7 +118,7 @@ def measure_copy(source, target, copy):
 class Comparison:
     def __init__(self, quick, ours, peer):
         self.quick = quick
-        self.rounds = 1 if quick else 3
+        self.rounds = 1 if quick else 7  # runs on a virtual machine differ
         self.servers = (ours, peer)
         print(f"{'':40}  ratio {ours.name:>13} {peer.name:>13}", flush=True)
 
