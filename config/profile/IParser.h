@@ -10,7 +10,7 @@ struct ConfigPlace {
   VUnicodeString file;  // empty if the value comes from no file
   int line = 0;
 
-  // Puts a message that names no place into msg::ConfigFileError, which does.
+  // Puts a message into msg::ConfigFileError, which adds the file and the line.
   VReportMessageParams Describe(const VReportMessageParams& reason) const;
 };
 
@@ -60,8 +60,8 @@ class IParser {
   bool Fail(IReportMessageParams& report, uint32_t id, const ConfigPlace& place) const;
   // The inserts are the refused word, its line and the file.
   bool Fail(IReportMessageParams& report, uint32_t id, const VUnicodeString& word) const;
-  // Puts the reason and its place into msg::ConfigFileError. The place is the line that has the
-  // last insert of the reason, or else the last line read.
+  // Puts the reason and its place into msg::ConfigFileError. The last insert of most reasons is the
+  // refused word: the place is the line that has it, or else the last line read.
   bool Fail(IReportMessageParams& report, const VReportMessageParams& reason) const;
 
   // Logs a warning about a word that isn't refused. Its inserts are the word and its place, and

@@ -5,7 +5,8 @@
 #include <functional>
 
 // Tells the processes of connections that the master which forked them has ended, or has reloaded
-// its configuration. A master that starts later doesn't know the log-ins of these processes.
+// its configuration. They then close their connections: a master that starts later doesn't share
+// their log-ins.
 class MasterWatch {
  public:
   // The master calls this at its start and at each reload. After a failure, nothing has changed,

@@ -6,13 +6,13 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// What the daemon and a program of the user share: the daemon's ends of the program's standard
-// streams, -1 where there is none, and the program's process. The caller may set the last two
-// members before the start.
+// A user's program: its standard streams, -1 where there is none, and its process. The streams are
+// the daemon's ends or the program's own, as the function that takes or returns them says. The
+// caller may set the last two members before the start.
 struct ProcessPipes {
-  int input = -1;   // written
-  int output = -1;  // read
-  int error = -1;   // read
+  int input = -1;
+  int output = -1;
+  int error = -1;
 
   pid_t process = -1;  // the leader of its session and process group
   // If true, a keeper process (ChildKeeper.h) kills all processes that the program has started,

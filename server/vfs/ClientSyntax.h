@@ -11,7 +11,8 @@ struct ClientSyntax {
   bool hasNetworkPaths = false;    // «//host/share» keeps both slashes
 
   // Makes a client path a normalized virtual path. `base` is the virtual path of the current
-  // directory. Fails with ENAMETOOLONG if `base` is needed and empty, or msg::PathSyntaxIncorrect.
+  // directory. Fails with ENAMETOOLONG if `base` is needed and empty, and with
+  // msg::PathSyntaxIncorrect if the path names no root or host.
   Status MakeAbsolute(VString& path, const VString& base) const;
   // These convert between «/docs/a.txt» and «docs:/a.txt». A path that has no other form fails with
   // ENAMETOOLONG.

@@ -34,6 +34,7 @@ static Status BeginReplacingCopy(const struct stat& source, VFile& present,
   if (!present.GetStatus(&status)) return Status::FromSystemResult(false);
   if (IsSameFile(source, status)) return Status(EACCES);
   if (!S_ISREG(status.st_mode)) return {};
+  // From here on, `present` is normally a new, empty file.
   const Status begun = BeginReplacing(present, Resuming::Impossible, replaced);
   return begun ? Status::FromSystemResult(present.Truncate()) : begun;
 }

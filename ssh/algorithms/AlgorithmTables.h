@@ -22,7 +22,7 @@ enum class Use { Recommended, Allowed, Disabled };
 // What an entry is made from: a row of the constant tables.
 struct AlgorithmRow {
   const char* name;
-  const char* display = nullptr;  // null: shown as `name`
+  const char* display = nullptr;  // null: shown as `name`; ciphers and MACs are then never offered
   Use use = Use::Recommended;
 };
 AlgorithmEntry MakeEntry(const AlgorithmRow& row);

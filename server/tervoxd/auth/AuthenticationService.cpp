@@ -18,8 +18,8 @@ using SSH2::DisconnectReason;
 using SSH2::SSHPacket;
 
 // Refused questions about keys don't count as failed log-ins, nor do methods that the client gives
-// up before it answers. But they cost work and lines in the log, so a client that sends more
-// requests than any honest one is disconnected.
+// up before it has sent a password or another answer. But they cost work and lines in the log, so a
+// client that sends more requests than any honest one is disconnected.
 static constexpr uint32_t kMostRequests = 50;
 
 AuthenticationService::AuthenticationService(SSH2::IPacketPump& pump)
