@@ -30,7 +30,7 @@ static bool IsPartOfVariable(wchar_t ch) {
   return iswalnum(static_cast<wint_t>(ch)) || ch == L'_' || ch == L'{' || ch == L'}';
 }
 
-// The first variable that isn't replaced, as other programs write it.
+// The first variable in the notation of other programs, which the server doesn't replace.
 static VUnicodeString FindUnknownVariable(std::wstring_view path) {
   static constexpr std::wstring_view kOfOthers = L"uUhHnN";
   for (size_t at = 0; at + 1 < path.size(); ++at) {

@@ -126,7 +126,7 @@ void VIniFileKey::Load() {
     }
     return;
   }
-  file.Seek(0, SEEK_SET);  // what was read before the lock was held doesn't count
+  file.Seek(0, SEEK_SET);  // opening the file has read its first bytes, before it was locked
   const uint32_t badLine = ReadIniValues(file, *values_);
   if (badLine == 0) return;
   SetIncomplete(VReportMessageParams(msg::StoreFileNotValid)
@@ -279,7 +279,8 @@ bool VIniFileKey::RenameSubKey(const wchar_t* path, const wchar_t* newName) {
 
 bool VIniFileKey::IsFolder() {
   const VFileStatus file(GetFilePath().c_str());
-  if (!values_ && file.Exists()) return file.IsDirectory();  // false for a file with values
+  // A file that hasn't been read yet isn't read for this: most files hold values.
+  if (!values_ && file.Exists()) return file.IsDirectory();
   uint32_t isEntry = 0;
   ReadDword(L"Is Entry", isEntry);
   return isEntry == 0;

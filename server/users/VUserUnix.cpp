@@ -277,9 +277,9 @@ bool VUserUnix::RevertRaw() {
 }
 
 // Becomes the user for good, in a forked child that is about to run the user's program. Other
-// threads may have held locks at the fork, so this looks nothing up and logs nothing. Returns 0, or
-// the message of the step that has failed, with the cause in the last error: the process must then
-// end.
+// threads may have held locks at the fork, so this looks nothing up and logs nothing. Only PAM may;
+// a child that hangs there is killed (ChildProgram.h). Returns 0, or the message of the step that
+// has failed, with the cause in the last error: the process must then end.
 uint32_t VUserUnix::TakeOnIdentity() {
   if (!ImposeUserLimits()) return msg::BecomeUserFailed;
   const UnixAccount& account = *who_->account;

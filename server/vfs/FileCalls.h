@@ -6,8 +6,9 @@
 // failure leaves the arguments for results as they were, unless a function says otherwise.
 namespace file_calls {
 
-// A client's path as the file system knows it: without dots and doubled slashes, and decoded as the
-// user's locale says. ToClient is the way back.
+// For HTTPS: removes dots and doubled slashes from a client's path, and decodes it as the user's
+// locale says. ToClient is the way back. Other protocols use PathFromClient (ClientNames.h), and
+// leave «link/..» to the file system.
 std::string FromClient(std::string_view path);
 std::string ToClient(std::string_view path);
 
@@ -18,7 +19,7 @@ Status LStat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& 
 Status SetStat(VirtualFileSystem& files, std::string_view path, const SSH2::SftpAttrib& attributes);
 Status FindCanonicalPath(VirtualFileSystem& files, VString& path);
 // Replaces the system's path of a directory, such as /tmp, with the client's. Fails if the user
-// can't list the directory, and with ENOENT if the user has only virtual roots.
+// can't list the directory, and with ENOENT unless the user is unrestricted.
 Status FindClientPathOfDirectory(VirtualFileSystem& files, VString& path,
                                  SSH2::SftpAttrib& attributes);
 // Asks for the link's text, as some servers answer LStat with the attributes of the link's target.

@@ -14,7 +14,7 @@ class RootReach {
             const std::vector<VirtualDirectory>& opened);
 
   // Whether each root that will show the file shows it already, and the new name isn't on the way
-  // to a root.
+  // to a root, that is: the root itself, a folder above it, or a link that leads there.
   bool StaysInItsRoots(const VString& from, const VString& to) const;
   // Whether the rename puts a link on the way to a root, which would then lead where the user
   // wants: the file is a link, or a folder that holds one.

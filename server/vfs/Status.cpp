@@ -7,5 +7,5 @@
 Status Status::FromSystemResult(bool succeeded) {
   if (succeeded) return {};
   const int error = VGetLastError();
-  return Status(static_cast<uint32_t>(error ? error : EIO));  // never a success without a reason
+  return Status(static_cast<uint32_t>(error ? error : EIO));  // 0 would be a success
 }

@@ -27,8 +27,8 @@ VString FromSystemPath(std::string_view native) {
   return IsPlain(native) ? VString(native) : VUnicodeToUTF8(VFileNameFromNative(native));
 }
 
-// Some names that PathToUserLocale returns have no form for clients (see VFileNameToPeer). They are
-// sent in the server's own UTF-8.
+// A name that was decoded in a locale of the user's own (ClientNames.h) may have no form for
+// clients (see VFileNameToPeer). It is sent in the server's own UTF-8.
 VString ToPeerPath(const VString& path) {
   std::string bytes;
   return IsPlain(path) || !VFileNameToPeer(PathToText(path), bytes) ? path : VString(bytes);

@@ -3,9 +3,9 @@
 #include "Library/VUtils/loop/ISelector.h"
 #include "Library/VUtils/objects/VUnknown.h"
 
-// Calls a function again and again from the remote loop. That loop also runs while a caller waits
-// for another server and the process's own timers stand still. While it doesn't run, ticks are left
-// out.
+// Calls a function again and again, also while a caller waits for another server and the process's
+// own timers stand still: the ticks come from the remote loop, which runs then, too. While that
+// loop doesn't run, ticks are left out.
 class Ticker final : public VUnknown<ISelectable> {
  public:
   explicit Ticker(std::function<void()> onTick) : onTick_(std::move(onTick)) {}

@@ -41,7 +41,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // ---- Files and directories. ----
   // Opens a file, new or not. The virtual top directory "/" opens, too, as an IDirectoryHandle.
   void CreateFile(const VString& path, OpenRequest request, Completion<HandlePointer> done);
-  // With `watch`, the handle is to tell of changes instead of the entries, which none can do yet.
+  // With `watch`, the handle is to tell of changes instead of the entries. No handle can do so yet.
   void OpenDirectory(const VString& path, Completion<VUnknownPointer<IDirectoryHandle>> done,
                      const std::optional<WatchRequest>& watch = {});
   void Stat(const VString& path, uint32_t attributes, AttribCompletion done);
@@ -90,7 +90,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
 
   // ---- Clients' paths. ----
   // The default directory as a client path. Fails with ENAMETOOLONG if there is none,
-  // as ClientSyntax does.
+  // which SFTP clients get as an invalid name.
   Status GetDefaultDirectory(VString& path) const;
   // Takes an absolute path, virtual or real, of a directory that the user can enter.
   Status SetDefaultDirectory(const VString& path, bool isVirtual);

@@ -37,7 +37,8 @@ bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
 
 // Whether the user may change the mode of folders. With it, users of a common account could lock
 // each other out of a folder, so it takes the right to delete folders. Links and open files lead
-// from one root to the others, so the strictest root decides for all.
+// from one root to the others, so the strictest root decides for all. Roots where the user can't
+// set a mode anyway don't count.
 bool VirtualFileSystem::MayChangeFolderAccess(bool areLocal) const {
   const UserPointer user = session_.GetUser();
   if (!user || (areLocal && !user->IsInternalUser())) return true;

@@ -15,7 +15,7 @@ namespace process_groups {
 // Changes the effective user. All changes go through here, so that the process needn't ask the
 // system for it. False with the cause in errno.
 bool Become(uid_t user);
-bool BecomeSelf();   // does nothing if it is
+bool BecomeSelf();   // does nothing if the process works as itself
 uid_t GetOwnUser();  // asked of the system once
 
 // Before the process becomes a user. False with the cause in errno, and with the own groups in

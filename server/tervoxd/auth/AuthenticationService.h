@@ -66,7 +66,8 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   AuthenticatorPointer method_;  // null between requests
   VArray<VString> continueList_;
   VUnicodeString userName_;  // of the client's last request
-  // The methods that this user has passed. `succeeded_` lacks those whose log-in was then refused.
+  // `proved_` has the methods that this user has passed, `succeeded_` only those after which no
+  // rule refused the log-in.
   VArray<VString> proved_, succeeded_;
   bool hasPasswordFailed_ = false;
   LoginFailures failures_;  // for all user names on this connection
