@@ -34,7 +34,7 @@ class AnonymousFileSystem {
  private:
   struct Folder {
     std::string directory;
-    bool isBuiltIn;  // the browser client's: served only for its pages, and without triggers
+    bool isBuiltIn;  // the browser client's: anonymous only if `wantsPage`, and without triggers
   };
   const Folder* FindFolder(std::string_view path) const;
 

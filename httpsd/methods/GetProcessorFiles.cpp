@@ -69,8 +69,8 @@ void GetProcessor::BeginFile() {
   }
   next_ += body.size();
   sink_.SendPacket(std::move(packet), body);
-  // For a small file, ContinueResponse does this once it has been sent, so that the client needn't
-  // wait until the file is closed and logged.
+  // A small file is closed and logged by ContinueResponse once it has been sent, so that the client
+  // needn't wait for that.
   if (!smallBody_) SendBlocks();
 }
 

@@ -2,8 +2,8 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// Each protocol passes every path through these two: clients send and get bytes, the server works
-// in UTF-8.
+// Clients send and get paths as bytes, the server works in UTF-8. These two convert between them.
+// FTPS and scp's command line decode paths themselves, and use only the other two below.
 VString PathFromClient(std::string_view bytes);
 VString PathToClient(const VString& path);
 

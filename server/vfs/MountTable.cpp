@@ -59,8 +59,8 @@ std::string MountTable::Locate(std::string_view path) const {
   return holder->source + std::string(path.substr(holder->point.size()));
 }
 
-// Of several mounts on the way to the path, the one with the shortest path counts: it hides the
-// others.
+// Of several mounts in one parent on the way to the path, the one with the shortest path counts: it
+// hides the others.
 const MountTable::Mount* MountTable::FindNext(int parent, std::string_view path) const {
   const Mount* next = nullptr;
   for (const Mount& mount : mounts_) {

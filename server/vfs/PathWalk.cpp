@@ -39,8 +39,7 @@ bool PathWalk::IsShown(const std::string& path) const {
   return !isShown_ || isShown_(FromSystemPath(path));
 }
 
-// Clients may know the folders on the way to a root, but not why another name beside them can't be
-// followed.
+// A hidden name that can't be followed looks missing, whatever the reason.
 void PathWalk::Stop(const std::string& name, int error) {
   error_ = IsShown(folder_ + name) ? error : ENOENT;
   PutBack(name);

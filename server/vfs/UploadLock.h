@@ -15,8 +15,8 @@
 // mix, and none waits.
 //
 // Downloads over FTPS and HTTPS share the lock, and so do copies of the file. If only these have
-// it, an upload that the client can resume puts a new file in the old one's place at once, and they
-// go on with the old one.
+// it, an upload that the client can resume puts its new file in the old one's place at the
+// beginning already, and they go on with the old one.
 //
 // The locks belong to the session's process and end with it. On a file system without locks, every
 // file counts as unlocked.

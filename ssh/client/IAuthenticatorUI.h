@@ -5,7 +5,7 @@
 namespace SSH2 {
 
 // How a prompt steers the log-in: from inside the call that asked, or later on the same thread.
-// What a method is told after it has ended does nothing.
+// Calls do nothing once the log-in method has ended.
 class IAuthenticator : public IUnknown {
  public:
   virtual void Begin(const wchar_t* user) = 0;

@@ -63,7 +63,7 @@ constexpr struct {
   const wchar_t* attribute;
 } kOptions[] = {
     {"command", L"X-Command"},
-    // It only sets variables for the user's programs: a key may be admitted without it.
+    // Its variables are never set, but it restricts nothing: the key is admitted all the same.
     {"environment", L"environment"},
     // These permit what every key may do unless an option forbids it.
     {"agent-forwarding", L"agent-forwarding"},
