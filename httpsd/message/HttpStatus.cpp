@@ -82,7 +82,7 @@ static constexpr struct {
     {msg::ExpectUnsupported, {417, "Expectation Failed"}},
     {msg::HttpMethodUnsupported, kNotImplemented},
     {msg::TransferEncodingUnsupported, kNotImplemented},
-    // RFC 4918 has 502 for these two, but after a 502 some clients repeat a copy.
+    // RFC 4918 has 502 for both. A COPY gets 501, as some clients send it again after a 502.
     {msg::CopyBetweenServers, kNotImplemented},
     {msg::MoveNeedsCopy, {502, "Bad Gateway"}},
     {msg::HttpServiceUnavailable, kUnavailable},

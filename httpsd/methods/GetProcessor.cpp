@@ -121,7 +121,8 @@ void GetProcessor::SendOpenFailure(const Status& failure) {
   if (failure.GetId() == msg::FileBeingUploaded) {
     response.AddHeader(HttpPacket::Group::Response, "Retry-After", "10");
   }
-  // A browser gets the index page, which tells of the failure, unless that page needs the file.
+  // A browser gets the browser client's page, which tells of the failure, unless the file that is
+  // missing belongs to that page.
   if (path_ == kSpeedTestPage || (WantsPage() && !page_)) response.AttachIndexPage();
   sink_.SendErrorResponse(response);
 }

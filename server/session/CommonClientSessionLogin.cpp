@@ -93,7 +93,7 @@ LoginResult CommonClientSession::AdoptLogin(const VUnicodeString& name, std::opt
 }
 
 void CommonClientSession::LogOff() {
-  assert(!GetImpersonatedUser());  // PAM modules close the session as the daemon
+  assert(!GetImpersonatedUser());  // PAM's session must be closed as the daemon
   UncountUserConnection();
   user_->LogOff();
   DropUserSubconfiguration();

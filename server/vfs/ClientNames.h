@@ -2,8 +2,9 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// Clients send and get paths as bytes, the server works in UTF-8. These two convert between them.
-// FTPS and scp's command line decode paths themselves, and use only the other two below.
+// Clients send and get paths as bytes, the server works in UTF-8. These two convert between them,
+// for users with a locale of their own, too. FTPS and scp's command line decode paths themselves,
+// and use only the other two below.
 VString PathFromClient(std::string_view bytes);
 VString PathToClient(const VString& path);
 

@@ -13,8 +13,8 @@ inline constexpr char kSpnegoMechanism[] = "1.3.6.1.5.5.2";
 VUnicodeString ExpandServiceName(VUnicodeString pattern, const VString& host, uint16_t port,
                                  const VString& fullName);
 
-// The pattern filled for the server that the pump connects to. None while the server's full name is
-// being looked up; `waiter` is told when to ask again.
+// The pattern filled for the server at the other end of the SSH connection. None while the server's
+// full name is being looked up; `waiter` is told when to ask again.
 std::optional<VUnicodeString> MakeTargetName(const VUnicodeString& pattern, IPacketPump& pump,
                                              IHostnameResolverSink* waiter);
 

@@ -28,7 +28,7 @@ const wchar_t* VReportMessageDestination::GetTopicName(int32_t topic) const {
   return entry ? entry->name.c_str() : L"Unknown";
 }
 
-// Reports of sessions begin with «00042: », in as many digits as the number needs.
+// Reports of sessions begin with «00042: »: the number in five digits, or more if it needs them.
 static uint32_t FindSessionId(const wchar_t* text) {
   const size_t digits = wcsspn(text, L"0123456789");
   if (digits < 5 || text[digits] != L':') return 0;
@@ -48,8 +48,8 @@ void VReportMessageDestination::ReportToFallback(int32_t topic, VReportMessagePa
   fallback_->ReportMessage(message);
 }
 
-// Those that hide or move what stands beside them, also on terminals that know text from right to
-// left.
+// Whether the character hides or moves what stands beside it, also on terminals that know text from
+// right to left.
 static bool IsControl(wchar_t c) {
   const bool isOfLatin1 = (c < 0x20 && c != L'\n' && c != L'\t') || (c >= 0x7F && c < 0xA0);
   return isOfLatin1 || (c >= 0x2028 && c <= 0x202E) || (c >= 0x2066 && c <= 0x2069);

@@ -25,7 +25,8 @@ VUnicodeString FormatHostPort(const wchar_t* host, const wchar_t* port);
 VUnicodeString FormatHostPort(const wchar_t* host, uint16_t port);
 VString FormatHostPort(const char* host, const char* port);
 VString FormatHostPort(const char* host, uint16_t port);
-// One file name per host, in its canonical form.
+// One file name per host: addresses get their canonical form, and `replacement` stands for
+// characters that can't be in a file name.
 VUnicodeString MakeHostFileName(const wchar_t* host, wchar_t replacement, bool lowerCase);
 // One client has many addresses of IPv6, which begin with the same bits: «2001:db8:1:2::/64». Any
 // other address stands for itself.
@@ -34,7 +35,7 @@ VString FormatClientNetwork(const IInternetAddress& client, int prefix = kClient
 
 // ---- Comparing. ----
 bool IsSameHost(const IInternetAddress& a, const IInternetAddress& b);
-bool AreSameAddress(const char* a, const char* b);         // without ports
+bool AreSameAddress(const char* a, const char* b);         // two hosts, without ports
 bool AreSameAddress(const wchar_t* a, const wchar_t* b);   // a text without port matches any
 bool IsLinkLocalAddress(const IInternetAddress* address);  // no program calls this yet
 
