@@ -18,7 +18,7 @@ class VProfileData {
   const wchar_t* GetName() const { return name_; }
   // The name in the configuration file, «EnableUserDatabase»; there its case doesn't matter.
   VUnicodeString GetOptionName() const;
-  bool HasOptionName(const VUnicodeString& name) const;  // with or without its hyphens
+  bool HasOptionName(const VUnicodeString& name) const;  // a hyphen in it may be left out
 
   // Whether SaveToKey writes the value even if the key holds one. True until the value was read
   // from a file or a key, or written to a key.

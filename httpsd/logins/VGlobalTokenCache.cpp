@@ -100,7 +100,7 @@ class VGlobalTokenCache::Access {
   }
 
   // Returns a free record. If there is none, returns that of the log-in that ended first, and if
-  // none has ended, that of the one that has been idle longest.
+  // none has ended, that of the log-in whose last request ended longest ago.
   TokenRecord& FindRoom() const {
     const auto isFree = [](const TokenRecord& record) {
       return record.state == TokenRecord::State::Free;

@@ -33,8 +33,8 @@ class VGlobalTokenCache {
   bool Create(IReportMessageParams& error);
   uint32_t NextSessionNumber();
 
-  // If there are too many log-ins, the one that has been idle longest ends. Returns nothing if
-  // there are too many connections.
+  // If there are too many log-ins, the one whose last request ended longest ago ends. Returns
+  // nothing if there are too many connections.
   std::optional<Hold> AddToken(std::string_view token, const SharedLogin& login, pid_t process,
                                EndedList& ended);
   // Returns nothing and sets `reason` if the token isn't live. If AcceptAddress refuses the

@@ -18,7 +18,7 @@ class AnonymousFileSystem {
   // Adds a folder for all clients. Returns false if the name is in use.
   bool AddFolder(const std::string& name, const std::string& directory);
 
-  // `wantsPage`: whether a browser asks, and without the "?data" that the page's scripts use.
+  // `wantsPage`: whether the request is a browser's, and lacks the "?data" of the page's scripts.
   bool IsAnonymousPath(std::string_view path, bool wantsPage) const;
   bool Has(std::string_view path) const;            // whether the anonymous path leads to a file
   static bool IsConfigPath(std::string_view path);  // the browser client's: "/", or in ".config"

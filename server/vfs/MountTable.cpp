@@ -60,7 +60,7 @@ std::string MountTable::Locate(std::string_view path) const {
 }
 
 // Of several mounts in one parent on the way to the path, the one with the shortest path counts: it
-// hides the others.
+// was mounted last, and hides the others.
 const MountTable::Mount* MountTable::FindNext(int parent, std::string_view path) const {
   const Mount* next = nullptr;
   for (const Mount& mount : mounts_) {

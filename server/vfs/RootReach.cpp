@@ -19,7 +19,7 @@ RootReach::RootReach(const IClientSession& session, const VirtualDirectory& serv
                      const std::vector<VirtualDirectory>& opened)
     : isLocal_(served.isLocal) {
   if (isLocal_) mounts_.emplace();
-  // Not all of these come from the configuration: a home that is the only root doesn't.
+  // These include the home of a user for whom the configuration has no roots.
   for (const VirtualDirectory& root : opened) {
     if (isLocal_ && root.isLocal) roots_.push_back({root.directory});
   }
@@ -60,7 +60,7 @@ bool RootReach::PutsLinkOnWayToRoot(const VString& from, const VString& to) cons
   return std::ranges::any_of(roots_, [&](const Places& places) {
     return std::ranges::any_of(places, [&](const VString& place) {
       if (!IsPathWithin(place, to)) return false;
-      // What the rename would bring to this place still lies below the old name.
+      // What would lie at this place after the rename still lies below the old name.
       const HeldFile moved(MovePath(place, to, from), Links::Refuse);
       return !moved && VGetLastError() == ELOOP;  // there is a link in it
     });

@@ -7,7 +7,8 @@ namespace SSH2 {
 // Which keys a request is about: an agent keeps those of the two protocol versions apart.
 enum class AgentKeys { SSH2, SSH1 };
 
-// Requests to an agent, from their type on. Null for a key that the request can't carry.
+// Requests to an agent, without the length that goes before them. Null for a key that the request
+// can't carry.
 SSHPacketPointer MakeListRequest(AgentKeys keys);
 SSHPacketPointer MakeAddRequest(const PrivateKey& key, AgentKeys keys);
 SSHPacketPointer MakeRemoveRequest(const PublicKey& key, AgentKeys keys);

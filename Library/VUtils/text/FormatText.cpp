@@ -51,7 +51,7 @@ class TextFormatter {
   }
 
  private:
-  // Each answers where the template goes on; null ends the text.
+  // Each returns where to go on reading; null ends the text.
   const C* FormatNext(const C* at);
   const C* FormatEscape(const C* percent);
   const C* FormatInsert(const C* percent);
@@ -102,7 +102,7 @@ const C* TextFormatter<C>::FormatEscape(const C* percent) {
     case ' ':
     case '.':
     case '!':
-      // Where inserts stay as they stand, so does the character after the '%'.
+      // If inserts stay as they stand, only the '%' is copied here, and what follows is read anew.
       out_.Append(ignoreInserts_ ? *percent : percent[1]);
       return percent + (ignoreInserts_ ? 1 : 2);
     default:

@@ -3,7 +3,7 @@
 // - `base`: the folder that was open when the user added it
 // - `file`: an empty folder has none
 // - `replaces`: whether it may replace a file that has its name
-// - `isTaken`: whether something is known to have its name, so that it gets another one
+// - `isTaken`: whether something else is known to have its name: the upload then gets another name
 // - `state`: "waiting", "running", "done", "failed" or "cancelled"
 
 import { findLoginWhenReachable } from "./account.js";
