@@ -30,7 +30,8 @@ struct TokenConnection {
   bool isRequestRunning;
 };
 
-// Searches only the entries that were ever in use, so that the others take no memory.
+// Searches only the entries that were ever in use, as memory that is never touched isn't taken from
+// the system.
 template <class Entry, size_t kLimit>
 struct TokenTable {
   size_t used;

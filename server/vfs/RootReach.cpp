@@ -19,7 +19,7 @@ RootReach::RootReach(const IClientSession& session, const VirtualDirectory& serv
                      const std::vector<VirtualDirectory>& opened)
     : isLocal_(served.isLocal) {
   if (isLocal_) mounts_.emplace();
-  // These include the home of a user for whom the configuration has no roots.
+  // `opened` includes the home of a user for whom the configuration has no roots.
   for (const VirtualDirectory& root : opened) {
     if (isLocal_ && root.isLocal) roots_.push_back({root.directory});
   }
@@ -43,7 +43,7 @@ bool RootReach::Shows(const VString& directory, const VString& path) const {
   return mounts_ ? mounts_->Reaches(path, directory) : IsPathWithin(path, directory);
 }
 
-bool RootReach::StaysInItsRoots(const VString& from, const VString& to) const {
+bool RootReach::EntersNoOtherRoot(const VString& from, const VString& to) const {
   if (IsOnWayToRoot(to, /*isDirectory=*/false)) return false;
   if (!isLocal_ && VGetDirectoryPart(from) == VGetDirectoryPart(to)) return true;
   const VString source = isLocal_ ? from : GetPlaceOnServer(from);

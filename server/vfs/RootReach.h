@@ -15,7 +15,7 @@ class RootReach {
 
   // Whether each root that will show the file shows it already, and the new name isn't on the way
   // to a root, that is: the root itself, a folder above it, or a link that leads there.
-  bool StaysInItsRoots(const VString& from, const VString& to) const;
+  bool EntersNoOtherRoot(const VString& from, const VString& to) const;
   // Whether the rename puts a link on the way to a root, which would then lead where the user
   // wants: the file is a link, or a folder that holds one.
   bool PutsLinkOnWayToRoot(const VString& from, const VString& to) const;

@@ -9,10 +9,9 @@
 
 // The system's own lock on a file keeps its uploads and downloads apart.
 //
-// Normally an upload writes the file itself and holds the lock. It writes a new file instead, which
-// takes the old one's place once it is whole, if another upload has the lock, or if the client can't
-// resume, such as one that sends the file in a single HTTPS request. So uploads never mix, and none
-// waits.
+// Normally an upload writes the file itself and holds the lock. If another upload has the lock, or
+// if the client can't resume, as with a single HTTPS request, it writes a new file instead, which
+// takes the old one's place once it is whole. So uploads never mix, and none waits.
 //
 // Downloads over FTPS and HTTPS share the lock, and so do copies of the file. If only these have
 // it, an upload that the client can resume puts its new file in the old one's place at the

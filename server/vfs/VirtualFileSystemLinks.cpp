@@ -30,7 +30,7 @@ class VirtualFileSystem::NewLink {
 
   Status AddNameHere();
   bool MayAddName() const;
-  bool StaysInItsRoots(const RealPath& from, const RealPath& to) const;
+  bool EntersNoOtherRoot(const RealPath& from, const RealPath& to) const;
 
   const VirtualFileSystem& files_;
   RealPath name_, file_;
@@ -169,14 +169,14 @@ Status VirtualFileSystem::NewLink::AddNameHere() {
 bool VirtualFileSystem::NewLink::MayAddName() const {
   return files_.HasRights(name_, root_right::kCreateLink) &&
          files_.HasRights(file_, root_right::kReadFile | root_right::kDeleteFile) &&
-         StaysInItsRoots(file_, name_) && StaysInItsRoots(name_, file_);
+         EntersNoOtherRoot(file_, name_) && EntersNoOtherRoot(name_, file_);
 }
 
 // Whether each root that shows `to` shows `from`, too.
-bool VirtualFileSystem::NewLink::StaysInItsRoots(const RealPath& from, const RealPath& to) const {
+bool VirtualFileSystem::NewLink::EntersNoOtherRoot(const RealPath& from, const RealPath& to) const {
   const VirtualDirectory* const root = files_.GetRoot(to);
   return !root || RootReach(files_.session_, *root, files_.roots_)
-                      .StaysInItsRoots(from.GetTarget(), to.GetTarget());
+                      .EntersNoOtherRoot(from.GetTarget(), to.GetTarget());
 }
 
 // ---- Reading links. ----

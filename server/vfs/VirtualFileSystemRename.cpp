@@ -137,7 +137,7 @@ bool VirtualFileSystem::Move::GainsRights() const {
 
   const RootReach reach(files_.session_, *root, files_.roots_);
   const VString &source = from_.GetTarget(), &target = to_.GetTarget();
-  if (!mayChangeRoot && !reach.StaysInItsRoots(source, target)) return true;
+  if (!mayChangeRoot && !reach.EntersNoOtherRoot(source, target)) return true;
   // A link in the path of a root would give the user that root's rights wherever the link leads.
   // Another server follows any link there, so the new name must not be on the way to a root at all.
   // On this machine, ResolveRootPath follows only links that the administrator has made. The user
