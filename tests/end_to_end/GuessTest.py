@@ -137,7 +137,7 @@ class GuessTest(ftps.FtpsTest):
                 client.get_answer()
 
         def is_stuck(process):
-            return run(f"cat /proc/{process}/task/*/children") != ""
+            return run(f"cat /proc/{process}/task/*/children || true") != ""
 
         with ThreadPoolExecutor(len(daemons) + 1) as pool:
             pool.submit(log_in_by_questions)

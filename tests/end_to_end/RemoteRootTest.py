@@ -164,7 +164,7 @@ class BehindSshdTest(remote.RemoteTest):
         client = self.open_sftp()
         client.stat("/far")
         session, = self.daemon.sessions()
-        wait_for(lambda: "it_interval: (30, 0)" in run(f"cat /proc/{session}/fdinfo/*"),
+        wait_for(lambda: "it_interval: (30, 0)" in run(f"cat /proc/{session}/fdinfo/* || true"),
                  "the longer pause")
 
     def test_one_handle_reads_what_it_wrote(self):

@@ -440,7 +440,8 @@ class PropertiesTest(webdav.WebDavTest):
             f'<propfind xmlns="DAV:"><allprop/><prop><{"n" * 200_000}/></prop></propfind>').encode())
                          + self.client.format("MKCOL", "/next"))
         self.client.stream.peek()
-        self.assertNotIn("(deleted)", run(f"ls -l /proc/{session}/fd"))  # a temporary file
+        # The answer isn't written into a temporary file first.
+        self.assertNotIn("(deleted)", run(f"ls -l /proc/{session}/fd || true"))
         self.assertEqual(self.connect_user().request("HEAD", "/next").status, 404)
         self.assertEqual(len(xml.fromstring(self.client.receive().body)), 401)
         self.assertEqual(self.client.receive().status, 201)
