@@ -71,6 +71,6 @@ TEST(CipherAes, LeavesToTheCallerWhatHasNoRoom) {
   };
   expect(15, 16, 0, 0, 0);
   expect(32, 20, 16, 20, 4);
-  expect(20, 40, 16, 12, 0);  // the block that waited; 28 bytes don't fit behind it
+  expect(20, 40, 16, 12, 0);  // the buffered block, with no room for another
   expect(20, 40, 16, 16, 0);
 }

@@ -33,7 +33,7 @@ TEST(ConfigString, ReadsTheInstallationsTexts) {
   EXPECT_FALSE(SetConfigStringKeys(VUnicodeString((folder / "missing").c_str()).c_str()));
   ASSERT_TRUE(SetConfigStringKeys(VUnicodeString((folder / "keys").c_str()).c_str()));
 
-  // Made with another Blowfish.
+  // Made with another implementation of Blowfish.
   const VUnicodeString text =
       L"laea1164d2c181ba81b5dd9ddbccf048e30d2b21ec1bb407b301db303b591d2933a50de101dc447af";
   EXPECT_EQ(DecipherConfigString(text), L"pin€\U0001F600");

@@ -102,7 +102,7 @@ TEST(EncryptedString, ReenciphersOnlyWhatTheOldKeyOpens) {
   EXPECT_TRUE(text.Reencipher(oldKey.Get(), newKey.Get()));
   EXPECT_EQ(Open(text, newKey), L"secret");
   EXPECT_EQ(Open(text, oldKey), L"(closed)");
-  EXPECT_TRUE(text.Reencipher(nullptr, newKey.Get()));  // there already
+  EXPECT_TRUE(text.Reencipher(nullptr, newKey.Get()));  // the text has the new key already
   EXPECT_EQ(Open(text, newKey), L"secret");
 }
 
