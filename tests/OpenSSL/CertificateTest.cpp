@@ -72,7 +72,7 @@ TEST_F(CertificateTest, SupplementalFileReplacesTheCertificate) {
   EXPECT_EQ(result_, msg::CertificateAndSupplementLoaded);
   EXPECT_EQ(warning_, 0u);
 
-  // Which of them is newer says nothing: CAs date back.
+  // The supplement also replaces a newer certificate, as CAs may date theirs back.
   ASSERT_TRUE(
       Run("touch index && echo 01 >serial && "
           "printf '[ca]\ndefault_ca=c\n[c]\ndatabase=index\nserial=serial\nnew_certs_dir=.\n"

@@ -95,7 +95,7 @@ class ServerTest(unittest.TestCase):
                          daemon=True).start()
 
     def each_version(self):
-        """A connection to a new server for each."""
+        """For each version, a connection to a new server."""
         for version in VERSIONS:
             self.start()
             client = self.connect(CA.context(version))
@@ -113,7 +113,7 @@ class ServerTest(unittest.TestCase):
             self.assertEqual(self.events.get(timeout=LIMIT), event)
 
     def s_client(self, options):
-        """What it says when it fails."""
+        """What it writes to standard error if it fails, else 0."""
         client = subprocess.run(f"openssl s_client -brief -connect 127.0.0.1:{self.port} {options}",
                                 shell=True, stdin=subprocess.DEVNULL, capture_output=True,
                                 timeout=LIMIT, text=True)
