@@ -15,7 +15,7 @@
 #include "tests/Library/VUtils/log/SyslogServer.h"
 #include "tests/Library/VUtils/net/SocketFixture.h"
 
-// Logs when it fires, and is armed again.
+// Logs when it fires, and arms itself again.
 class TickingTimer : public VUnknown<ITimer> {
  public:
   void OnTimer(IUnknown* entry, void*) override {
@@ -112,7 +112,7 @@ TEST_F(EverythingAtOnce, RunsAndEnds) {
            records.find("134 Tervox: tick") != records.npos;
   }));
 
-  // The end, as a daemon comes to it.
+  // What a daemon does at its end.
   timers->CancelTimer(&entry);
   for (Connection& connection : connections) {
     connection.client->Close();

@@ -69,7 +69,7 @@ TEST_F(LogFiles, W3CFileOfEachDay) {
   file.LogEvent(Event(topic::kError, L"two"));
   EXPECT_EQ(ReadRecords(Path("ssh-20240331.log")),
             "2024-03-31 00:00:00" + began + PlainRecord("2024-03-31 00:00:00 Tervox err", "two"));
-  // Whoever has the folder's default access list still reads it after midnight.
+  // Users in the folder's default access list can read the new day's file, too.
   EXPECT_EQ(std::filesystem::status(Path("ssh-20240331.log")).permissions(),
             std::filesystem::perms(0640));
 }
@@ -136,7 +136,7 @@ TEST_F(LogFiles, PlainLines) {
   EXPECT_EQ(ReadRecords(Path("20240131.log")), "23:59:59,info,daily\n");
 }
 
-// logrotate may compress it at once, and then deletes it.
+// logrotate may compress the moved file at once, and then deletes it.
 TEST_F(LogFiles, MovedFileIsBegunAnew) {
   VFileDestination file(fallback_.Get(), nullptr);
   AddTopics(file);
@@ -185,7 +185,7 @@ TEST_F(LogFiles, MissingFolder) {
                 "0 Unable to create log file '" + Path("later/20240131.log") +
                     "' due to error 'No such file or directory'.\n",
                 "2 50 messages were lost while the log file could not be opened.\n"}));
-  // The fallback was made to list what it gets.
+  // The file destination has added the topics of its reports to the fallback.
   EXPECT_STREQ(fallback_->GetTopicName(topic::kError), L"Severe");
   EXPECT_STREQ(fallback_->GetTopicName(topic::kInformation), L"Informational");
 }
@@ -219,7 +219,7 @@ TEST_F(LogFiles, FullDisk) {
   log("two");
   EXPECT_EQ(ReadRecords(path), expected);
   {
-    // The next line has room for its half.
+    // Only half of the next line has room.
     const std::string before = ReadTestFile(path);
     const FileSizeLimit full(before.size() + 30);
     log("three");

@@ -65,8 +65,8 @@ TEST(ConsoleDestination, RawTerminal) {
   for (const int descriptor : {terminal, output, standardError}) close(descriptor);
 }
 
-// In place of the system's function.
 static std::string syslogRecord;
+// Replaces the C library's function.
 #ifdef _FORTIFY_SOURCE  // a hardened build calls the checking variant
 extern "C" void __syslog_chk(int priority, int, const char* format, ...) {
 #else

@@ -61,7 +61,7 @@ class SyslogServer {
   }
 
  private:
-  // No other test uses it, so none takes a port before the server has bound it.
+  // No other test uses this address, so none takes a port of it before the server binds it.
   static inline const std::string kAddress = "127.0.5.14";
 
   static uint16_t FindFreePort(int type) {

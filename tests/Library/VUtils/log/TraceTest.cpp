@@ -28,7 +28,8 @@ TEST(DebugTrace, FileIsTheOwnersAlone) {
   DebugTrace(L"%1 %2!d!\n", L"SEND", 7);
   DebugTrace(L"100%%\n");
 
-  std::string file;  // through its descriptor: the process has one, also when the test is repeated
+  // The process opens the file once, so a repeated test finds only its descriptor.
+  std::string file;
   for (const auto& open : std::filesystem::directory_iterator("/proc/self/fd")) {
     std::error_code closed;
     const std::string path = std::filesystem::read_symlink(open, closed);

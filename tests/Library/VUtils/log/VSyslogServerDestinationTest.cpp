@@ -35,8 +35,8 @@ class SyslogServerDestination : public SocketFixture {
     syslog_->AddTopic(topic::kConnection, L"conn");
   }
 
-  // Until it has arrived: what is logged without a connection is lost. Not at every turn: a server
-  // that is slow to write would lose later records of UDP.
+  // Repeats the record until it arrives, as records without a connection are lost. There are pauses
+  // because a slow server would lose later records over UDP.
   bool LogUntilReceived(const SyslogServer& server, const std::wstring& text) {
     const std::string record = "29 Tervox: " + VWideToLocale(text);
     std::chrono::steady_clock::time_point next;
@@ -122,11 +122,11 @@ TEST_F(SyslogServerDestination, LookUps) {
   };
   ask(addresses, {L"fd00::1", L"[fd00::1]", L"[fd00::1]:1514"});
   EXPECT_EQ(addresses->names, (Events{"fd00::1 514", "fd00::1 514", "fd00::1 1514"}));
-  addresses->requests.clear();  // which refer to each other
+  addresses->requests.clear();  // they hold destinations, which hold the resolver
   ask(resolver, {L"logs:1514x", L"logs:abc", L"logs:99999", L"logs"});
   EXPECT_EQ(resolver->names, (Events{"logs 1514", "logs 514", "logs 514", "logs 514"}));
 
-  // Those that end after Stop, or that were given up, change nothing.
+  // Answers that come after Stop, or after a failure was reported, change nothing.
   resolver->Answer(3, 0);
   resolver->Answer(3, msg::HostNotFound);
   EXPECT_TRUE(fallback_->texts.empty());
@@ -144,7 +144,7 @@ TEST_F(SyslogServerDestination, LookUps) {
   resolver->Answer(5, 0);
   log();
   EXPECT_EQ(syslog_->GetPendingCount(), 1u);
-  resolver->requests.clear();  // they hold those who hold the resolver
+  resolver->requests.clear();
 }
 
 TEST_F(SyslogServerDestination, ServerThatDoesNotRead) {
@@ -165,7 +165,7 @@ TEST_F(SyslogServerDestination, ServerThatDoesNotRead) {
     EXPECT_LT(syslog_->GetPendingCount(), 50u);  // what would fill the memory is dropped
   };
 
-  // When it ends the connection, lines that go on coming don't hold off the next one.
+  // If the server closes the connection, there is a new one although records keep coming.
   logMuch();
   accepted->sockets[0]->Close();
   ASSERT_TRUE(TurnUntil([&] {

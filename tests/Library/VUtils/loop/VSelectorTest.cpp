@@ -100,7 +100,7 @@ TEST(VSelector, HandlersMayEndRegistrationsOfTheSameTurn) {
   loop->SetWriteInterest(first->fd, true);
   first->onRead = [&] {
     loop->Unregister(first->fd);
-    // The number lives on as another connection, which is writable but not readable.
+    // The descriptor now belongs to another connection, which is writable but not readable.
     loop->Unregister(second->fd);
     loop->Unregister(reborn->fd);
     dup2(reborn->fd, second->fd);
@@ -116,12 +116,12 @@ TEST(VSelector, HandlersMayEndRegistrationsOfTheSameTurn) {
   loop->Unregister(second->fd);
 }
 
-TEST(VSelector, WhatNobodyWantsToHearOfUsesNoProcessorTime) {
+TEST(VSelector, UnwantedEventsUseNoProcessorTime) {
   const auto loop = MakeObject<VSelector>();
   const auto hungUp = MakeObject<End>(*loop), closed = MakeObject<End>(*loop);
   loop->SetReadInterest(hungUp->fd, false);
   close(std::exchange(hungUp->peer, -1));
-  closed->CloseBoth();  // without a word to the loop
+  closed->CloseBoth();  // without Unregister
   int turns = 0;
   for (const auto start = Clock::now(); Clock::now() - start < std::chrono::milliseconds(100);) {
     loop->RunOnce(nullptr, 100);
@@ -129,7 +129,7 @@ TEST(VSelector, WhatNobodyWantsToHearOfUsesNoProcessorTime) {
   }
   EXPECT_LE(turns, 3);
 
-  // With any interest on, its owner is told.
+  // With any interest on, the handler is told of the hang-up.
   loop->SetWriteInterest(hungUp->fd, true);
   loop->RunOnce(nullptr, kLimitMs);
   EXPECT_EQ(hungUp->writes, 1);
@@ -165,7 +165,7 @@ TEST(VSelector, ChildLoopIsServedByItsParentOrTurnedAlone) {
     parent->QueueCall([&] { ++outerCalls; });
     std::thread([&] { child->QueueCall([&] { ++innerCalls; }); }).join();
     while (inner->reads == 0) child->RunOnce(nullptr, kLimitMs);
-    EXPECT_EQ(child->RunOnce(nullptr, 1), LoopResult::Continue);  // nothing left: the time limit
+    EXPECT_EQ(child->RunOnce(nullptr, 1), LoopResult::Continue);  // returns at the time limit
     EXPECT_EQ(innerCalls, 1);
     EXPECT_EQ(outerCalls, 0);
     EXPECT_EQ(waiting->reads, 0);
@@ -179,7 +179,7 @@ TEST(VSelector, ChildLoopIsServedByItsParentOrTurnedAlone) {
   while (inner->reads < 2 || innerCalls < 2) parent->RunOnce(nullptr, kLimitMs);
   EXPECT_EQ(outerCalls, 1);
 
-  // A handler may end the child whose descriptors were found ready with its own.
+  // A handler may release a child loop that has ready descriptors in the same turn.
   outer->MakeReadable();
   inner->MakeReadable();
   outer->onRead = [&] {
@@ -198,11 +198,11 @@ TEST(VSelector, ForkedProcessStartsWithItsOwnQueueAndWakeUps) {
   nested->Wake();
   EXPECT_EQ(RunInChild([&] {
               loop->ResetAfterFork();
-              loop->RunOnce();  // a signal may have come since the fork: it looks once
+              loop->RunOnce();  // returns at once, as a signal may have come since the fork
               if (ran != 0) return false;
               std::thread([&] { nested->QueueCall([&] { ++ran; }); }).join();
               loop->RunOnce();
-              exit(ran == 1 ? 0 : 1);  // where leak checkers look at what was left behind
+              exit(ran == 1 ? 0 : 1);  // not _exit, so that leak checkers run
             }),
             0);
 

@@ -75,7 +75,7 @@ TEST_F(VTimerQueueTest, TimersMayChangeTheSweepTheyRunIn) {
   onTimer_ = [&](char name) {
     if (name != 'a') return;
     queue_->SetTimerSeconds(a, 3);
-    queue_->CancelTimer(&b);  // due, and silent all the same
+    queue_->CancelTimer(&b);  // due, but doesn't fire
     queue_->SetTimerSeconds(c, 2);
     queue_->SetTimer(d, now_);  // within this call
   };

@@ -35,7 +35,7 @@ TEST(InternationalHostName, ConvertsBothWays) {
   EXPECT_EQ(name, L"B\u00FCCHER");
 }
 
-TEST(InternationalHostName, WhatIsNoneStaysAsItIs) {
+TEST(InternationalHostName, TextThatIsNoHostNameStaysAsItIs) {
   for (const wchar_t* name : {L"", L".", L"a..b", L".a", L"-a", L"a-", L"a_b", L"::1", L"a b"}) {
     VString ascii;
     EXPECT_FALSE(HostNameToAscii(name, ascii)) << VString(name);

@@ -42,7 +42,7 @@ TEST(InternetAddress, TakesNumericTextOnly) {
     EXPECT_EQ(Text(ParseInternetAddress(VUnicodeString(test.text).c_str())), test.address)
         << test.text;
   }
-  // What listens on "" listens on every address.
+  // A server that listens on "" listens on every address.
   const AddressPointer any = CreateInternetAddressFromText("", 22);
   ASSERT_TRUE(any);
   EXPECT_TRUE(any->IsAnyAddress());
@@ -166,7 +166,7 @@ TEST(InternetAddress, MappedIPv4AddressBecomesIPv4) {
   }
 }
 
-TEST(InternetAddress, PrefixesThatAreNoneAreRefused) {
+TEST(InternetAddress, ParsesPrefixLengthsAndNetmasks) {
   const struct {
     const char* address;
     const wchar_t* text;

@@ -101,7 +101,7 @@ class SocketFixture : public testing::Test {
     return true;
   }
 
-  // Turns it until nothing more happens.
+  // Turns the loop until nothing more happens.
   void Settle() {
     for (int quiet = 0; quiet < 3; ++quiet) loop_->RunOnce(nullptr, 1);
   }
@@ -120,7 +120,7 @@ class SocketFixture : public testing::Test {
     return address;
   }
 
-  // A listening socket with one accept for each connection to come; where it listens.
+  // Makes the socket listen, and returns its address. Each connection needs a call of Accept.
   AddressPointer Listen(VSelectSocket& listener, const std::string& host, IListenSocketSink* sink,
                         int backlog = 8) {
     const AddressPointer address = FreeAddress(host);

@@ -24,9 +24,9 @@
 
 static std::atomic<int> g_lookups = 0;
 static std::atomic<int> g_nextDescriptor = 0;    // at the latest look-up
-static std::atomic<in_port_t> g_nameServer = 0;  // on this machine, instead of the system's
+static std::atomic<in_port_t> g_nameServer = 0;  // port on this machine; 0: the system's
 
-// The C library's, which begins with some work under a lock, only that it takes longer here.
+// The C library's function also begins with some work under a lock; here it takes longer.
 extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints,
                            addrinfo** results) {
   static std::mutex configuration;
@@ -122,7 +122,7 @@ TEST_F(HostnameResolver, FindsAddressesOnTheGivenLoop) {
   }
 }
 
-// The process may have none left.
+// The process may have no free descriptor.
 TEST_F(HostnameResolver, HasDescriptorsOfItsOwn) {
   EXPECT_EQ(ResolveName("localhost").id, 0u);
   EXPECT_EQ(g_nextDescriptor, STDERR_FILENO + 1);
@@ -141,7 +141,7 @@ TEST_F(HostnameResolver, ReportsWhatCannotBeFound) {
   for (const char* host :
        {"nosuch.invalid", "", static_cast<const char*>(nullptr), tooLong.c_str()}) {
     const Outcome outcome = ResolveName(host);
-    // Without a name server in reach the answer is that nobody knows.
+    // The second answer comes if no name server can be reached.
     EXPECT_TRUE(outcome.id == msg::HostNotFound || outcome.id == msg::HostNotFoundOrServerFailed)
         << std::hex << outcome.id;
     EXPECT_TRUE(outcome.result.addresses.empty());
@@ -164,11 +164,11 @@ TEST_F(HostnameResolver, WorksInAProcessForkedDuringALookUp) {
   while (outcome.calls == 0) loop_->RunOnce(nullptr, 1000);
 }
 
-// Whether threads that come and go leave them all open.
+// Whether the process's descriptors stay open when threads end.
 static bool KeepsDescriptors() {
   const int last = fcntl(STDERR_FILENO, F_DUPFD, 20);
   for (int each = 3; each < last; ++each) dup2(last, each);
-  std::barrier together(8);  // none gets the memory of another
+  std::barrier together(8);  // all run at once, so none reuses another's memory
   std::vector<std::thread> threads;
   for (int i = 0; i < 8; ++i) threads.emplace_back([&] { together.arrive_and_wait(); });
   for (std::thread& thread : threads) thread.join();
@@ -193,7 +193,7 @@ TEST_F(HostnameResolver, ProcessForkedDuringALookUpKeepsItsDescriptors) {
   EXPECT_EQ(poll(&question, 1, 60'000), 1);
   g_nameServer = 0;
   EXPECT_EQ(RunInChild(KeepsDescriptors), 0);
-  close(silent);  // which the look-up hears of
+  close(silent);  // which ends the look-up
   Await(outcome);
 }
 

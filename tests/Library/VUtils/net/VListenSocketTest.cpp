@@ -108,7 +108,7 @@ TEST_F(VListenSocketTest, RunningOutOfDescriptorsPausesItForASecond) {
   passSecond();
   EXPECT_TRUE(TurnUntil([&] { return owner_->sockets.size() == 1; }));
   listener->Close();
-  EXPECT_EQ(owner_->failures.size(), 1u + 1u);  // the accept was still posted
+  EXPECT_EQ(owner_->failures.size(), 1u + 1u);  // Close fails the pending accept
   client->Close();
 }
 

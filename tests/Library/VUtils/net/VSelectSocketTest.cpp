@@ -215,7 +215,7 @@ TEST_F(SocketTest, Datagrams) {
   EXPECT_EQ(peerSink->events, Events{"from 1 0 hello"});
   EXPECT_TRUE(peerSink->sender->IsEqual(here.Get()));
 
-  // A refusal reaches the next request, and nobody spins on it meanwhile.
+  // A refusal is reported to the next request, and the loop doesn't spin meanwhile.
   peer->Close();
   socket->Connect(Context(3), there.Get());
   socket->Write(Context(4), Buffer("lost").Get());

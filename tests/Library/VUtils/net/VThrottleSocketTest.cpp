@@ -28,7 +28,7 @@ TEST(TransferRateMeter, SavesUpLittleOfAPause) {
       {0, 50'000, 500},     {500, 50'000, 0},
       {600, 5'000, 0},                              // a short pause keeps its budget
       {600, 5'000, 0},      {90'000, 50'000, 300},  // a long one doesn't
-      {3'000, 50'000, 300},                         // nor does a clock that was put back add any
+      {3'000, 50'000, 300},                         // setting the clock back adds no budget
       {3'300, 50'000, 0},
   };
   MillisecondClock clock;

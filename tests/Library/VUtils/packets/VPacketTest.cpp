@@ -48,7 +48,7 @@ TEST(VPacket, FieldsOfEveryFramingTravelWholeOrNotAtAll) {
       EXPECT_EQ(next, 7);
       EXPECT_EQ(packet.GetRemaining(), 0u);
 
-      // Neither cut off nor by a read limit is a part of it taken.
+      // If the read limit cuts a field off, no part of it is taken.
       for (size_t length = 0; length < wire.size(); ++length) {
         packet.Rewind();
         packet.SetReadLimit(length);
@@ -209,7 +209,7 @@ TEST(VPacket, SharedSegmentsKeepTheirBytes) {
   EXPECT_EQ(buffer->GetDataLength(), 6u);
 }
 
-// As a connection uses it: what arrives is written behind what is read, and read buffers leave.
+// As a connection uses it: new data is written at the end, and buffers are detached once read.
 TEST(VPacket, ServesAsAQueue) {
   VPacket queue(8);
   std::string received;
@@ -233,7 +233,7 @@ TEST(VPacket, ServesAsAQueue) {
   EXPECT_FALSE(queue.DetachFirstSegment());
 }
 
-// Everything at once against a plain list of bytes.
+// Compares random sequences of calls with a plain string.
 TEST(VPacket, BehavesAsOneRowOfBytesHoweverItIsSplit) {
   std::mt19937 random(1);
   const auto below = [&](size_t n) { return random() % n; };

@@ -15,7 +15,7 @@
 #include "Library/VUtils/text/Encoding.h"
 #include "tests/support/TemporaryFolder.h"
 
-// Bytes that are no text here live through every step of wide paths.
+// Wide paths keep bytes that the locale can't decode.
 TEST(Directories, Latin1NamesSurvive) {
   const TemporaryFolder folder;
   const VUnicodeString top = VFileNameFromNative(folder / "caf\xE9");

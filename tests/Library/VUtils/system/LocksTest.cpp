@@ -24,7 +24,7 @@ TEST(VCriticalSection, HoldsOthersBackUntilTheLastUnlock) {
           const VSynchLock inner(section.Get());
           count = before + 1;
         }
-        // Still held, so nobody else can have counted.
+        // Still locked, so no other thread can have counted.
         EXPECT_EQ(count, before + 1);
         outer.Unlock();
       }
@@ -82,7 +82,7 @@ TEST(VSharedMemoryCache, OutlivesAHolderThatWasKilled) {
     alarm(30);
     EXPECT_EQ(cache->Lock(), 0);
     alarm(0);
-    // Nobody else can give it back.
+    // No other process can unlock it.
     EXPECT_EQ(RunInChild([&] { return cache->Unlock() != 0; }), 0);
     EXPECT_EQ(cache->Unlock(), 0);
   }

@@ -19,7 +19,7 @@ TEST(VFile, DispositionsAndLastErrors) {
     FileDisposition disposition;
     bool exists;
     FileShare share;
-    int error;  // 0 and EEXIST of OpenAlways go with success
+    int error;  // after a success 0, or EEXIST with OpenAlways
     const char* contents;
   } cases[] = {
       {FileDisposition::CreateNew, true, FileShare::ReadWrite, EEXIST, "old"},
@@ -74,7 +74,7 @@ TEST(VFile, LocksHoldOffOtherProcesses) {
     file.SetShareMode(FileShare::Nothing);
     char byte = file.Open(path.c_str(), kGenericRead, FileDisposition::OpenExisting);
     if (write(held[1], &byte, 1) != 1 || read(release[0], &byte, 1) != 1) _exit(1);
-    usleep(50'000);  // so that the other one has to wait
+    usleep(50'000);  // so that the parent has to wait
     file.Close();
     _exit(0);
   }

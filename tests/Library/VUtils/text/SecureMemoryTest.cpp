@@ -1,4 +1,4 @@
-// No block that held the text of a secure string returns to the heap with it.
+// Blocks that held the text of a secure string are wiped before they return to the heap.
 
 #include <gtest/gtest.h>
 #include <malloc.h>

@@ -41,7 +41,7 @@ TEST(Wildcard, HostilePatternEndsAtOnce) {
   std::wstring pattern;
   for (int i = 0; i < 500; ++i) pattern += L"*a";
   EXPECT_FALSE(VMatchWildcard(pattern + L"b", std::wstring(5000, L'a'), true));
-  // Each character of each name would be looked up in all of the set.
+  // Too long: each character of a name would be compared with the whole set.
   EXPECT_FALSE(VMatchWildcard(L"*[" + std::wstring(32'000, L'b') + L"a]", L"a", true));
 }
 
