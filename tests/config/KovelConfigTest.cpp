@@ -290,7 +290,7 @@ TEST_F(KovelTest, WhatIsNotGivenFollowsFromOtherOptions) {
   }
 }
 
-// A table that refuses everybody must not come about by itself.
+// An empty table would refuse every client.
 TEST_F(KovelTest, WithoutFilterTablesAllIsAllowed) {
   KovelConfig config;
   EXPECT_EQ(Load(config, "Port 22"), "");
@@ -322,7 +322,7 @@ TEST_F(KovelTest, FailuresNameTheirPlace) {
       {"\nCompressions lzma",
        "The option Compressions in file 'FILE' on line 2 has no valid algorithms.  Valid "
        "algorithms are zlib@openssh.com,zlib,none\n"},
-      {"Compressions +zlib,none",  // as sshd takes it, which would leave the second alone here
+      {"Compressions +zlib,none",  // in sshd this adds to the defaults
        "The option Compressions in file 'FILE' on line 1 : '+zlib' changes no default ones, as it "
        "does for other servers.  Name all that are to be allowed, of zlib@openssh.com,zlib,none\n"},
       {"HostKeyAlgorithms rsa,ed25519",
@@ -447,7 +447,7 @@ TEST_F(SettingsStoreTest, RefusesWhatAFileCouldNotHold) {
   }
 }
 
-// What stands behind the bad line is lost: a confined user would see the whole file system.
+// Values behind the bad line are lost, so a confined user might see the whole file system.
 TEST_F(SettingsStoreTest, RefusesAKeyThatIsNotWhole) {
   const std::string addresses = folder_ / "store/Server/HTTPS Listen Addresses";
   std::filesystem::create_directories(addresses);

@@ -81,7 +81,7 @@ TEST_F(KovelTest, ASubconfigurationChangesOnlyTheCopy) {
   EXPECT_EQ(error.GetMessageId(), msg::BooleanNotValid);
 }
 
-// Its lines may stand in any order: what counts is what the whole file leaves.
+// Only the result of the whole file is checked, so its lines may stand in any order.
 TEST_F(KovelTest, ASubconfigurationMayExchangeHomeAndVirtualDirectories) {
   const std::string roots = "SFTPVirtualDirectories {Unrestricted {AllowUsers{*}}}\n";
   const std::string noRoots = "SFTPVirtualDirectories {}\n";
@@ -112,7 +112,7 @@ TEST_F(KovelTest, WhatHoldsForTheWholeDaemonHasNoEffectInSubconfigurations) {
                                    "' has no effect in a subconfiguration\n");
 }
 
-TEST_F(KovelTest, WhatComesTooLateInTheFilesOfUsers) {
+TEST_F(KovelTest, WarnsOfOptionsThatComeTooLateForAUser) {
   const std::string late = "FailedAuthCommand x\nCiphers aes256-ctr";
   WriteTestFile(folder_ / "users",
                 "AuthenticationsAllowed {publickey, password, keyboard-interactive}\n" + late);

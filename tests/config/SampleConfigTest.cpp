@@ -5,7 +5,7 @@
 #include "Library/VUtils/net/InternetAddress.h"
 #include "tests/config/KovelFixture.h"
 
-// What only one of them holds.
+// The texts that only one of the lists holds.
 static std::vector<std::string> FindDifference(std::vector<std::string> a,
                                                std::vector<std::string> b) {
   std::ranges::sort(a);
@@ -57,7 +57,7 @@ TEST_F(KovelTest, TheSampleShowsTheDefaults) {
   }
   EXPECT_EQ(Load(shown, std::regex_replace(sample, std::regex("(^|\n)# "), "$1")), "");
   EXPECT_EQ(Load(built, ""), "");
-  // Whoever writes that line may have commented out his last folder.
+  // An administrator may have commented out the last folder of this option.
   EXPECT_EQ(Join(log_->texts),
             "1 SFTPVirtualDirectories has no entry, so users see the whole file system\n");
 

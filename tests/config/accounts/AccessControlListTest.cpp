@@ -97,7 +97,7 @@ TEST_F(AccessControlListTest, DenyWinsAndAllowAddsUp) {
   EXPECT_TRUE(list_.IsAccessAllowed(stranger_, 0x1));
   EXPECT_FALSE(list_.IsAccessAllowed(stranger_, 0x3));
 
-  // One entry, and not a group's.
+  // All of the rights must come from one entry, and from a user's.
   EXPECT_TRUE(list_.IsGrantedByUserEntry(root_, 0x14));
   EXPECT_FALSE(list_.IsGrantedByUserEntry(root_, 0x2));
   EXPECT_FALSE(list_.IsGrantedByUserEntry(root_, 0x5));

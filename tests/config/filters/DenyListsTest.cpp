@@ -113,7 +113,7 @@ TEST_F(DenyListsTest, KeepsEntriesUnlessTheFileIsGone) {
   WriteList("bob\n");
   EXPECT_TRUE(users_.Load(path_));
 
-  WriteList("eve\n", 0620);  // somebody else may have written this
+  WriteList("eve\n", 0620);  // another user may have written this
   EXPECT_FALSE(users_.Load(path_));
   EXPECT_FALSE(users_.IsUserAllowed(L"bob"));
   WriteList("eve\n");
@@ -131,7 +131,7 @@ TEST_F(DenyListsTest, KeepsEntriesUnlessTheFileIsGone) {
   EXPECT_FALSE(users_.Load(path_));
   EXPECT_TRUE(users_.IsUserAllowed(L"bob"));
 
-  // When the daemon starts, it uses even a file that others may write to, as it would refuse nobody
+  // When the daemon starts, it uses even a file that others may write to, as it would deny no user
   // without it. If others may only read the file, changes are used, too.
   for (const mode_t mode : {0620, 0644}) {
     DenyUsersFilterList atStart;
@@ -161,7 +161,7 @@ TEST_F(DenyListsTest, AddsBansToTheFile) {
 
   WriteList("10.1.2.4");  // without a line end
   EXPECT_TRUE(hosts_.Load(path_));
-  // A client that has one of these addresses has them all.
+  // A client that has one address of a /64 network can use them all.
   hosts_.BanInFile(Address("2001:db8:1:2::1"), path_, 50);
   hosts_.BanInFile(Address("2001:db8:1:2:a:b:c:d"), path_, 50);
   EXPECT_EQ(ReadTestFile(nativePath_), "10.1.2.4\r\n2001:db8:1:2::/64" + tail);

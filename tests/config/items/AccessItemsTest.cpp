@@ -85,7 +85,7 @@ TEST_F(ItemsTest, VirtualRoots) {
   remote.remote.port = 22;
   EXPECT_EQ(remote.GetDisplayName(), L"sftp://files.test//pub");
 
-  // Without roots everybody would have the whole file system.
+  // Without roots, users would see the whole file system.
   EXPECT_NE(Read("SFTPVirtualDirectories {Alias}"), "");
   ASSERT_EQ(options_.Roots->size(), 1u);
   EXPECT_FALSE(options_.Roots->front().IsUnrestricted());
@@ -133,7 +133,8 @@ TEST_F(ItemsTest, UserSubconfigs) {
   EXPECT_EQ(FindUserSubconfig(options_.Users, kDaemon), L"/groups");
   EXPECT_EQ(FindUserSubconfig(options_.Users, kOther), L"/all");
 
-  // A new group of the user database takes it from nobody: it may hold limits.
+  // The subconfiguration may hold limits. So it still applies to the Unix group after the user
+  // database gets a group of that name.
   UserDatabaseFile database;
   UserDatabaseGroup group;
   VReportMessageParams report;

@@ -78,7 +78,7 @@ TEST_F(ItemsTest, RefusalsSayWhatAndWhere) {
       {"SFTPVirtualDirectories {Unrestricted {AllowUsers{ann:perm={}:perm={all}}}}",
        "Unsupported multiple specifications of SFTP virtual directory permission on line 1 in file "
        "'FILE'\n"},
-      // Left out, it would open the root.
+      // If a deny entry were left out, its groups could get in.
       {"SFTPVirtualDirectories {Unrestricted {DenyGroups{*}}}",
        "AT All ('*') access can only be set for AllowUsers and DenyUsers (ex. Login{ AllowUsers{*} "
        "})\n"},

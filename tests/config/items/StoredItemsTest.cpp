@@ -4,7 +4,7 @@
 #include "config/profile/ProfileStore.h"
 #include "tests/config/items/ItemsFixture.h"
 
-// Listen addresses are stored where their daemons are installed beside the running program.
+// Listen addresses are stored only if their daemon is installed beside the running program.
 class ListenAddressesTest : public ItemsTest {
  protected:
   ListenAddressesTest() {
@@ -165,7 +165,7 @@ TEST_F(ItemsTest, FilterLists) {
                                  "': Invalid white list entry: I,10.1.2.300,\n",
                          }));
 
-  // Nothing else has checked entries of the settings store.
+  // Entries of the settings store haven't been checked before.
   VReportMessageParams report;
   EXPECT_TRUE(options_.Filters.Validate(report));
   options_.Filters.SetValue({L"N,deny,10.0.0.0/40,0"});

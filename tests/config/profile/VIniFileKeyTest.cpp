@@ -192,7 +192,7 @@ class Writer {
   const pid_t child_;
 };
 
-TEST_F(VIniFileKeyTest, ReadersSeeWholeFilesWhoeverWritesOrDies) {
+TEST_F(VIniFileKeyTest, ReadersSeeWholeFilesWhileWritersAreKilled) {
   const auto saveAs = [&](uint32_t number) {
     return [this, number] {
       const auto key = OpenServer();

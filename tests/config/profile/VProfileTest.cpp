@@ -23,7 +23,7 @@ TEST_F(VProfileTest, KnowsWhatHasToBeSaved) {
   EXPECT_TRUE(item.SaveToKey(*key));
   EXPECT_FALSE(item.MustBeWritten());
 
-  // Nothing has changed: what somebody else wrote stays.
+  // An unchanged option is not saved, so another program's value stays.
   key->WriteDword(L"Limit", 6);
   EXPECT_TRUE(item.SaveToKey(*key));
   uint32_t stored = 0;
@@ -129,7 +129,7 @@ TEST_F(VProfileTest, NumberedSubkeysFollowTheirRecords) {
   loaded.records.erase(loaded.records.begin() + 1);  // [2]
   loaded.records.push_back({{}, L"new"});
 
-  // A record that can't be saved: nothing is deleted for it.
+  // If a record can't be saved, no other is deleted.
   loaded.records.push_back({{}, L"a\nb"});
   EXPECT_FALSE(loaded.Save(*list));
   EXPECT_TRUE(list->HasSubKey(L"ListenAddress1"));
