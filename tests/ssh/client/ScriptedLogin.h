@@ -10,7 +10,7 @@ namespace SSH2 {
 
 struct ScriptedUserFaces : IAuthenticatorUI, IPasswordUI, IKeyboardInteractiveUI, IPublicKeyUI {};
 
-// A user who tries each thing once, and notes the failures that he is told of.
+// Tries each log-in method once, and keeps the failures that are reported.
 struct ScriptedUser final : VUnknown<ScriptedUserFaces> {
   using Status = const VReportMessageParams&;
 

@@ -122,7 +122,8 @@ TEST(ConnectionService, ThisSideOpensAChannel) {
   const UserPointer tooNarrow = session.OpenToPeer();
   EXPECT_EQ(connection.TakeSent(),
             (Lines{"open test 0 1000 500", "open test 1 1000 500", "open test 2 1000 500"}));
-  connection.Receive(SSH_MSG_CHANNEL_REQUEST, 0, "env", false, "LANG", "C");  // as by net-ssh
+  // net-ssh sends requests before its confirmation.
+  connection.Receive(SSH_MSG_CHANNEL_REQUEST, 0, "env", false, "LANG", "C");
   connection.Receive(SSH_MSG_CHANNEL_OPEN_CONFIRMATION, 0, 70, 100, 1000);
   connection.Receive(SSH_MSG_CHANNEL_OPEN_FAILURE, 1, 7);  // without a text, for no known reason
   connection.Receive(SSH_MSG_CHANNEL_OPEN_CONFIRMATION, 2, 72, 100, 50);
@@ -244,7 +245,7 @@ TEST(ConnectionService, KeepsToBothWindows) {
   EXPECT_EQ(connection.TakeSent(), (Lines{"adjust 7 3"}));
 }
 
-// Whoever begins: each side closes once, and a number is used again only when nothing more can come
+// Each side closes once, and a channel's number is used again only when no more messages can come
 // for it.
 TEST(ConnectionService, ClosesInEveryOrder) {
   using Step = std::function<void(Session&)>;
@@ -397,7 +398,7 @@ TEST(ConnectionService, EndsWithItsLastChannel) {
   EXPECT_TRUE(connection.isClosedQuietly);
 }
 
-TEST(ConnectionService, TellsEverybodyThatTheConnectionIsLost) {
+TEST(ConnectionService, TellsEveryChannelThatTheConnectionIsLost) {
   Session session;
   const UserPointer closing = session.OpenFromPeer();
   closing->onClose = [](IChannel&) {};

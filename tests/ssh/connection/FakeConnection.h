@@ -81,7 +81,7 @@ inline std::string Describe(SSHPacket::Bytes payload) {
   return line;
 }
 
-// The transport below a connection, and whoever owns it.
+// The transport below a connection, and the transport's owner.
 class FakeConnection final : public FakePacketPump {
  public:
   explicit FakeConnection(bool isServer = true)

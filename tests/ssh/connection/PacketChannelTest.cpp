@@ -155,7 +155,7 @@ TEST(PacketChannel, AcknowledgesAThirdOfTheWindowOnceItIsRead) {
   session.packets->ResumeInput();
   EXPECT_EQ(session.connection.TakeSent(), (Lines{"adjust 7 19999"}));
 
-  // And each second, for clients who end a connection that tells them nothing.
+  // And each second, as clients may end a connection over which nothing comes.
   clock.Set(1'000'001 * kFileTimeSecond);
   session.Receive(record.substr(0, 1000));
   EXPECT_EQ(session.connection.TakeSent(), (Lines{"adjust 7 1000"}));
@@ -244,7 +244,7 @@ TEST(PacketChannel, AsksBeforeARecordIsSentAndTellsOfEachPiece) {
   EXPECT_EQ(session.packets->GetQueuedBytes(), 0u);
 }
 
-TEST(PacketChannel, DropsTheRequestsOfAPeerWhoLeavesWithoutReading) {
+TEST(PacketChannel, DropsTheRequestsOfAPeerThatClosesWithoutReading) {
   Session session(/*peerWindow=*/10);
   session.user->onRecord = [&] { session.Send(5 << 20); };
   session.Receive(MakeRecord("one") + MakeRecord("two"));

@@ -28,7 +28,7 @@ struct Owner final : VUnknown<ITcpChannelSink> {
   bool isRefused = false;
 };
 
-// A program whose connection is offered to the peer, who calls the channel 7.
+// A program whose connection is forwarded to the peer. The peer's number for the channel is 7.
 class TcpChannelTest : public testing::Test {
  protected:
   TcpChannelTest() {
@@ -142,7 +142,7 @@ TEST_F(TcpChannelTest, AcknowledgesWhatIsWrittenOnceItIsHalfTheWindow) {
   EXPECT_EQ(Run(), Lines{"adjust 7 10001"});
 }
 
-TEST_F(TcpChannelTest, HoldsTheProgramWhileTheLineIsSlow) {
+TEST_F(TcpChannelTest, HoldsTheProgramWhileTheConnectionIsSlow) {
   Open(/*window=*/UINT32_MAX);
   connection.isStuck = true;
   const std::string piece(10'000, 'x');

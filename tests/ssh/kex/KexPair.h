@@ -55,7 +55,7 @@ struct KexPair {
     clientMethod->Start(preamble);
   }
 
-  // Carries packets until nobody says anything.
+  // Carries packets until neither side sends any more.
   void Run() {
     while (Deliver(client, *serverMethod) || Deliver(server, *clientMethod)) {
     }

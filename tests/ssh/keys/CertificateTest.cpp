@@ -76,7 +76,7 @@ TEST_F(Certificate, StandsForItsKey) {
   certificate->SetCertificateMode(false);
   EXPECT_EQ(certificate->GetAlgorithmName(), "ecdsa-sha2-nistp256");
 
-  // It says nothing about other keys.
+  // A certificate of another key isn't used.
   const auto other = OpenKeyStoreEx(Wide(folder_ / "ca").c_str(), certificatePath.c_str(), error);
   ASSERT_TRUE(other);
   EXPECT_EQ(other->GetKey()->GetAlgorithmName(), "ssh-ed25519");

@@ -169,7 +169,7 @@ TEST(PrivateKeyFile, LoginUnlocks) {
   EXPECT_EQ(text, L"openssh-key-legacy");
   EXPECT_EQ(file->GetAttributeCount(), 0);
 
-  // Nobody waits for a pipe in that place.
+  // A pipe in place of the public file doesn't block.
   Shell("rm " + path + ".pub; mkfifo " + path + ".pub");
   EXPECT_TRUE(OpenFile(path)->NeedsPassphrase());
 }

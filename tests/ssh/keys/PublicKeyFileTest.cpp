@@ -81,7 +81,7 @@ TEST(OpenSSHPublicKeyFile, HonoursOptionsOfAuthorizedKeys) {
       {"command=x ", nullptr},
       {"command=\"x\"pty ", nullptr},
       {"command=\"x\",Command=\"y\" ", nullptr},
-      {"", nullptr},  // an old line, which those above it limit
+      {"", nullptr},  // refused lines above it have the same key
   };
   TemporaryFolder folder;
   const auto key = MakePublicKey();
@@ -154,7 +154,7 @@ TEST(KeyStore, OpensWhatItKnows) {
   EXPECT_FALSE(OpenKeyStore(Wide(folder / "missing").c_str(), error));
   EXPECT_EQ(error.GetMessageId(), ENOENT);
 
-  // Openers come first, and what one of them fails to open is no key file.
+  // Openers are asked first. If one reports a failure, the name isn't tried as a key file.
   RegisterKeyStoreOpener(
       [](const wchar_t* name, KeyStoreOptions, VReportMessageParams& failure) -> KeyStorePointer {
         if (std::wstring_view(name).starts_with(L"token::")) failure.Reset(msg::CipherUnsupported);

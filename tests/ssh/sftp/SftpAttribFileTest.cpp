@@ -117,8 +117,8 @@ TEST(SftpAttribFileTest, ChangesFilesByDescriptorAndByName) {
   }
 }
 
-// The special bits of a folder say who may delete in it, and whose group its files get; those of a
-// file, whose identity a program gets.
+// A folder's special bits limit who may delete in it, and pass on its group. A file's would make
+// programs run as its owner or group.
 TEST(SftpAttribFileTest, OnlyFoldersGetTheSpecialBits) {
   const TemporaryFolder folder;
   WriteTestFile(folder / "file", "");
@@ -162,7 +162,7 @@ TEST(SftpAttribFileTest, TellsOfEveryFailure) {
   record.SetPermissions(0640);
   EXPECT_FALSE(record.ApplyToFile(fd));
   EXPECT_EQ(VGetLastError(), EINVAL);
-  EXPECT_EQ(getMode(), 0640u);  // old versions go on
+  EXPECT_EQ(getMode(), 0640u);  // up to version 4, the other attributes are still set
 
   record.version = 6;
   record.SetPermissions(0600);

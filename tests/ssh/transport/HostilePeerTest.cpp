@@ -226,7 +226,7 @@ TEST_F(HostilePeerTest, LengthOverTheLimitIsRefusedAtOnce) {
   EXPECT_EQ(owner_->error, msg::PacketHeaderInvalid);
 }
 
-// Each question is answered, and none of the answers is ever read.
+// The client goes on asking, and never completes its key exchange.
 TEST_F(HostilePeerTest, AnswersThatWaitForAKeyExchangeHaveALimit) {
   Send("SSH-2.0-Hostile\r\n");
   const Bytes question = MakePacket(*MakeMessage(25));

@@ -34,7 +34,7 @@ TEST(KexNegotiationTest, TheClientsOrderDecidesEachDirection) {
   EXPECT_EQ(agreed.kexMethod, "b");
   EXPECT_EQ(agreed.toServer.cipher, "aes256-ctr");
   EXPECT_EQ(agreed.toServer.mac, "hmac-sha1");
-  EXPECT_EQ(agreed.toClient.mac, "aes256-gcm@openssh.com");  // it needs no other
+  EXPECT_EQ(agreed.toClient.mac, "aes256-gcm@openssh.com");  // the cipher is also the MAC
   EXPECT_EQ(agreed.toClient.compression, "none");
   EXPECT_TRUE(agreed.isGuessWrong);
   EXPECT_FALSE(KexNegotiation(server, server, Never).isGuessWrong);

@@ -221,7 +221,7 @@ TEST_F(TransportTest, SmallBuffersCarryLargePackets) {
   EXPECT_TRUE(serverService->intact && clientService->intact);
 }
 
-TEST_F(TransportTest, WhoSendsLittleDoesNotWaitForWhoSendsMuch) {
+TEST_F(TransportTest, ASmallSenderDoesNotWaitForALargeOne) {
   constexpr size_t kSize = 30'000, kPackets = 2000;
   ASSERT_NO_FATAL_FAILURE(Connect(0));
   IPacketPump& pump = server->GetPacketPump();
@@ -321,7 +321,7 @@ TEST_F(TransportTest, UnknownHostKeyEndsTheConnection) {
   EXPECT_EQ(serverOwner->initiator, CloseInitiator::Peer);
 }
 
-TEST_F(TransportTest, NobodySkipsTheLogIn) {
+TEST_F(TransportTest, NoClientSkipsTheLogIn) {
   const auto makeService = [](IPacketPump& pump) { return MakeObject<StreamService>(pump, 0); };
   server->RegisterService("ssh-connection", makeService);
   // This request goes out ahead of the one for the log-in.
@@ -341,7 +341,7 @@ TEST_F(TransportTest, TheLogInGoesOnWhenItIsRequestedAgain) {
   EXPECT_EQ(serverService.Get(), logIn.Get());
 }
 
-TEST_F(TransportTest, NobodyLogsInTwice) {
+TEST_F(TransportTest, NoClientLogsInTwice) {
   ASSERT_NO_FATAL_FAILURE(Connect(0));
   server->GetPacketPump().SetService(MakeObject<StreamService>(server->GetPacketPump(), 0).Get());
   RequestService("ssh-userauth");
@@ -488,7 +488,7 @@ TEST_F(TransportTest, TakingTheCardOutEndsOnlyALogInThatUsedIt) {
 }
 
 // A key exchange takes the server far more work than the client.
-TEST_F(TransportTest, StrangersChangeNoKeys) {
+TEST_F(TransportTest, ClientsChangeNoKeysBeforeTheLogIn) {
   ASSERT_NO_FATAL_FAILURE(Connect(0));
   client->Rekey();
   EXPECT_TRUE(RunUntilClosed());
