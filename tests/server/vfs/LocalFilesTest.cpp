@@ -182,8 +182,7 @@ TEST_F(LocalFilesTest, LostDataIsNeverASuccess) {
     EXPECT_EQ(getUploads(), 0u);
   }
   {
-    // The descriptor is closed behind the file's back, so closing it fails as on a server that went
-    // away.
+    // The test closes the descriptor first. So Close fails, as it does if a file server is gone.
     const auto file = Open(path, open_flag::kCreateTruncate, file_access::kWriteData);
     EXPECT_EQ(Write(*file, "ab"), 0u);
     for (const auto& entry : fs::directory_iterator("/proc/self/fd")) {
@@ -239,7 +238,7 @@ TEST_F(LocalFilesTest, HandlesDoWhatTheyWereOpenedFor) {
 
   EXPECT_FALSE(Open(path, kCreateNew, file_access::kWrite));
   EXPECT_EQ(openError, static_cast<uint32_t>(EEXIST));
-  // The links of the path have been followed before. This one has appeared since.
+  // The caller has followed the links of the path. These have appeared since.
   fs::create_symlink(folder / "new", folder / "link");
   fs::create_directory_symlink(folder.GetPath(), folder / "here");
   for (const char* name : {"link", "here/new", "here/file"}) {
@@ -298,8 +297,7 @@ TEST_F(LocalFilesTest, WritesAsTheUserWhoOpened) {
   ASSERT_TRUE(file);
   EXPECT_EQ(Write(*file, "x"), 0u);
   EXPECT_EQ(geteuid(), 0u);
-  // When a user changes a program, the system takes its identity bits away. Only root would keep
-  // them.
+  // If a user writes to a program, the system clears its set-user-ID bit. Root's writes keep it.
   EXPECT_EQ(fs::status(path).permissions(), fs::perms(0777));
 
   SSH2::SftpAttrib attributes(6);
@@ -386,7 +384,7 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
       {"file", "folder", rename_flag::kOverwrite, EISDIR},
   };
   for (const int way : {0, 1, 2}) {  // by one call, by a hard link, after a look at the new name
-    rename_calls::isOld = way > 0;
+    rename_calls::isUnsupported = way > 0;
     session->config->UseRenameSystemCall.SetValue(way == 2);
     for (const auto& test : kCases) {
       SCOPED_TRACE(std::string(test.from) + " -> " + test.to);
@@ -409,7 +407,7 @@ TEST_F(LocalFilesTest, RenamesOntoNewAndUsedNames) {
       }
     }
   }
-  rename_calls::isOld = false;
+  rename_calls::isUnsupported = false;
 }
 
 TEST_F(LocalFilesTest, CopiesNeverLoseTheSource) {

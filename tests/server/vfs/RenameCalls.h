@@ -1,6 +1,6 @@
 #pragma once
 
-// Replaces the system's call for renames without replacing, in this test's process.
+// Replaces renameat2(2) in the test's process.
 namespace rename_calls {
-inline bool isOld = false;  // some file systems don't know it
+inline bool isUnsupported = false;  // as on some file systems
 }  // namespace rename_calls
