@@ -22,7 +22,7 @@ void RunWithLoops(Test test) {
   EXPECT_EQ(status, 0);
 }
 
-TEST(CompletionWaiter, TurnsNothingButTheRemoteLoop) {
+TEST(CompletionWaiter, RunsOnlyTheRemoteLoop) {
   RunWithLoops([](VSelector& own, VSelector& remote) {
     bool hasSessionGoneOn = false;
     own.QueueCall([&] { hasSessionGoneOn = true; });

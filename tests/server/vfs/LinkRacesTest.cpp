@@ -116,7 +116,7 @@ TEST_F(LinkRacesTest, ASlashBehindALinkChangesNoTarget) {
   EXPECT_EQ(Run([&](auto done) { files->DeleteDirectory("new/", done); }), 0u);
 }
 
-// The rules for the names of files don't hold for directories.
+// The rules for file names aren't applied to directories, so the file would get around them.
 TEST_F(LinkRacesTest, AFileIsNotRenamedAsADirectory) {
   fs::create_directory(folder / "rw/d");
   listedUser->onCheck = [&] {

@@ -157,7 +157,7 @@ TEST_F(NamespaceTest, LinksHoldWhatWasWritten) {
             static_cast<uint32_t>(ENOENT));
 }
 
-// The rules hold for each name of a file, also if the open doesn't create it.
+// The rules for names also hold for files that exist, and for each link to such a file.
 TEST_F(NamespaceTest, NobodyWritesToAFileWhoseNameIsForbidden) {
   AddRoot("docs");
   WriteTestFile(folder / "docs/old.exe", "old");
@@ -330,28 +330,28 @@ TEST_F(NamespaceTest, AFailedMoveLosesNothing) {
 TEST_F(NamespaceTest, ATreeThatTheUserMayNotRenameIsNotReplaced) {
   AddRoot("docs");
   Begin(Protocol::Https);
-  std::filesystem::create_directories(folder / "docs/his/sub");
+  std::filesystem::create_directories(folder / "docs/own/sub");
   std::filesystem::create_directories(folder / "docs/others");
   WriteTestFile(folder / "docs/others/file", "kept");
   chmod(folder.GetPath().c_str(), 0755);
   chmod((folder / "docs").c_str(), 01777);
   chmod((folder / "docs/others").c_str(), 0777);
-  ASSERT_EQ(chown((folder / "docs/his").c_str(), 65534, 0), 0);
+  ASSERT_EQ(chown((folder / "docs/own").c_str(), 65534, 0), 0);
   std::filesystem::create_directories(folder / "docs/free/tree");
   chmod((folder / "docs/free").c_str(), 0777);
   chmod((folder / "docs/free/tree").c_str(), 0777);
   const std::string before = Describe("docs");
   listedUser->uid = 65534;
-  for (const char* source : {"/docs/his", "/docs/free/tree"}) {
+  for (const char* source : {"/docs/own", "/docs/free/tree"}) {
     EXPECT_EQ(Rename(source, "/docs/others", rename_flag::kOverwrite),
               static_cast<uint32_t>(EPERM));
   }
   listedUser->uid = 0;
   EXPECT_EQ(Describe("docs"), before);
 
-  std::filesystem::remove(folder / "docs/his/sub");
+  std::filesystem::remove(folder / "docs/own/sub");
   listedUser->uid = 65534;
-  EXPECT_EQ(Rename("/docs/free/tree", "/docs/his", rename_flag::kOverwrite), 0u);
+  EXPECT_EQ(Rename("/docs/free/tree", "/docs/own", rename_flag::kOverwrite), 0u);
   listedUser->uid = 0;
   EXPECT_FALSE(std::filesystem::exists(folder / "docs/free/tree"));
 }

@@ -71,15 +71,15 @@ TEST_F(RootsTest, FindsTheRealPaths) {
     EXPECT_EQ(files->VirtualToRealPath(path, at).GetId(), error) << path;
     EXPECT_EQ(at.path.c_str(), realPath ? folder.GetPath() + realPath : "") << path;
   }
-  // The system would open «a», whatever was checked.
+  // For the system the name ends at the NUL, so it would open «a».
   VirtualFileSystem::RealPath at;
   EXPECT_EQ(files->VirtualToRealPath(VString("/docs/a\0.txt", 12), at).GetId(), EINVAL);
   EXPECT_EQ(Write("/docs/new/", open_flag::kOpenOrCreate), static_cast<uint32_t>(EISDIR));
 }
 
-// «link/..» means the same as in a shell. Otherwise a client would change another file than its
+// «link/..» means the same as for the system. Otherwise a client would change another file than its
 // user means.
-TEST_F(RootsTest, FromALinkTheWayUpIsThatOfItsTarget) {
+TEST_F(RootsTest, TheFolderAboveALinkIsThatOfItsTarget) {
   AddRoot("docs");
   AddRoot("other");
   std::filesystem::create_directories(folder / "docs/app/sub");
@@ -94,7 +94,7 @@ TEST_F(RootsTest, FromALinkTheWayUpIsThatOfItsTarget) {
     std::filesystem::create_symlink(target, folder / ("docs/app/" + std::string(name)));
   }
   const struct {
-    const char *path, *place;  // the path begins in docs/app; no place for a failure
+    const char *path, *place;  // the path begins in docs/app; null for a failure
     uint32_t error = 0;
   } cases[] = {
       {"sub/../new", "docs/app/new"},
@@ -102,7 +102,7 @@ TEST_F(RootsTest, FromALinkTheWayUpIsThatOfItsTarget) {
       {"./twice//.././new", "docs/releases/new"},
       {"current/../../app/sub/../current/..", "docs/releases"},
       {"over/../new", "other/deep/new"},
-      {"root/../docs/new", "docs/new"},  // above the roots, "/" lists them
+      {"root/../docs/new", "docs/new"},  // above a root is "/", which holds all roots
       {"root/../new", nullptr, ENOENT},
       {"out/../new", nullptr, ENOENT},
       {"dead/../new", nullptr, ENOENT},

@@ -16,8 +16,8 @@ using namespace std::chrono_literals;
 using file_access::kReadData;
 using namespace root_right;
 
-// Two roots: «open» grants everything, «fixed» what a test says. Every operation is tried in the
-// second one, and between both.
+// Two roots: «open» grants all rights, «fixed» those that the test chooses. «beside» lies outside
+// the roots. The operations work in «fixed», or between both roots.
 class RootRightsTest : public RootsTest {
  protected:
   struct Operation {
@@ -173,7 +173,7 @@ TEST_F(RootRightsTest, NothingLeadsOutOfTheRoots) {
   }
 }
 
-// The last name itself is a link that leads out: to a file, or to a name that is free.
+// The path's last name is a link that leads out of the roots: to a file, or to a free name.
 TEST_F(RootRightsTest, NoLinkIsFollowedOut) {
   const auto tryAll = [&](const VString& link) {
     const uint32_t results[] = {
@@ -195,14 +195,14 @@ TEST_F(RootRightsTest, NoLinkIsFollowedOut) {
   std::filesystem::create_symlink("../beside/new", folder / "open/free");
   tryAll("/open/full");
   tryAll("/open/free");
-  EXPECT_EQ(Link("/open/second", "/open/full", /*symbolic=*/false), 0u);  // another link
+  EXPECT_EQ(Link("/open/second", "/open/full", /*symbolic=*/false), 0u);  // to the link itself
   tryAll("/open/second");
   EXPECT_EQ(Rename("/open/full", "/open/free", rename_flag::kOverwrite), 0u);
   EXPECT_EQ(Run([&](auto done) { files->DeleteFile("/open/free", done); }), 0u);
   EXPECT_EQ(Describe("beside"), before);
 }
 
-// In the inner root everything is allowed, so no file may be moved there by a rename alone.
+// The inner root grants all rights, also to a file that a rename or a hard link brings there.
 TEST_F(RootRightsTest, ARootWithinAnotherOpensNothingOfIt) {
   const auto makeRoots = [&](uint32_t outerRights) {
     session->config->SFTPVirtualDirectories.SetValue({});
@@ -218,7 +218,7 @@ TEST_F(RootRightsTest, ARootWithinAnotherOpensNothingOfIt) {
   EXPECT_EQ(Rename("/outer/file", "/outer/inner/new"), static_cast<uint32_t>(EACCES));
 }
 
-// Another session renames a folder while this one has already checked its rights.
+// Another session that renames a folder while this one, its paths resolved, waits for the lock.
 class OtherRename {
  public:
   OtherRename(const std::string& folder, const std::function<void()>& rename) {
@@ -251,7 +251,7 @@ class OtherRename {
   pid_t process_;
 };
 
-// Folders are moved after the checks, and hold other files then.
+// Another session moves the file's folder, and puts a secret file in the place of this file.
 TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
   ASSERT_TRUE(RenameLock::OpenFile((folder / "renames").c_str()));
   std::filesystem::create_directories(folder / "outer");
@@ -296,7 +296,7 @@ TEST_F(RootRightsTest, AFolderThatMovesMeanwhileTakesNothingAlong) {
   }
 }
 
-// Another user's program may hold a folder, and with it all renames in there.
+// Another user's program can keep a folder busy, so that a rename there hangs and keeps the lock.
 TEST_F(RootRightsTest, AnUploadGetsItsNameWhileAnotherRenameHangs) {
   int hang[2];
   ASSERT_TRUE(RenameLock::OpenFile((folder / "renames").c_str()));
@@ -312,7 +312,7 @@ TEST_F(RootRightsTest, AnUploadGetsItsNameWhileAnotherRenameHangs) {
   });
   EXPECT_EQ(Rename("/root/part", "/root/whole"), 0u);
 
-  // A rename between folders would go on after the checks, perhaps much later.
+  // A rename from one folder to another needs the lock, and gives up after its longest wait.
   const int held = open((folder / "root").c_str(), O_PATH);
   EXPECT_FALSE(RenameLock(held, /*longestWait=*/1));
   EXPECT_EQ(errno, EBUSY);
@@ -323,9 +323,9 @@ TEST_F(RootRightsTest, AnUploadGetsItsNameWhileAnotherRenameHangs) {
 
 // The mount shows a part of one root as another root, though neither lies in the other by name.
 TEST_F(RootRightsTest, AMountOpensNothingOfAnotherRoot) {
-  // A name may hold characters that only the list of mounts takes for the end of a field.
   ASSERT_EQ(unshare(CLONE_NEWNS), 0);
   ASSERT_EQ(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+  // In the system's list of mounts, «\r» isn't escaped, and doesn't end a field.
   std::filesystem::create_directories(folder / "outer/su\rb");
   WriteTestFile(folder / "outer/file", "text");
   std::filesystem::create_directory(folder / "view");
@@ -342,7 +342,7 @@ TEST_F(RootRightsTest, AMountOpensNothingOfAnotherRoot) {
   EXPECT_EQ(umount(view.c_str()), 0);
 }
 
-// The inner root can't be opened now. The next session opens whatever has its name by then.
+// If the inner root is missing for a while, the next session opens whatever has its path by then.
 TEST_F(RootRightsTest, NothingTakesThePlaceOfAnInnerRoot) {
   constexpr uint32_t kAllDirectories = kListDirectory | kCreateDirectory | kDeleteDirectory;
   const auto makeRoots = [&](const char* inner, uint32_t outerRights) {
@@ -377,7 +377,7 @@ TEST_F(RootRightsTest, NothingTakesThePlaceOfAnInnerRoot) {
   EXPECT_EQ(Rename("/outer/sub", "/outer/away"), 0u);
   EXPECT_EQ(Rename("/outer/protected", "/outer/sub"), kRefusal);
 
-  // The administrator's own link leads to it, and a folder would take the link's place.
+  // The administrator's own link leads to the inner root, and a folder would take the link's place.
   makeRoots("sub/inner", kAllDirectories | kDeleteFile);
   std::filesystem::rename(folder / "outer/sub", folder / "sub");
   std::filesystem::create_directory_symlink(folder / "sub", folder / "outer/sub");
@@ -389,7 +389,7 @@ TEST_F(RootRightsTest, NothingTakesThePlaceOfAnInnerRoot) {
   EXPECT_EQ(Rename("/outer/sub", "/outer/away"), 0u);
   EXPECT_EQ(Rename("/outer/away", "/outer/sub"), 0u);
 
-  // The user's link would lead the root away from a new place, too.
+  // A link that is moved onto the way to the inner root would lead it elsewhere.
   std::filesystem::remove(folder / "outer/protected/inner");
   std::filesystem::create_directory_symlink("..", folder / "outer/protected/inner");
   EXPECT_EQ(Rename("/outer/sub", "/outer/away"), 0u);
@@ -399,13 +399,13 @@ TEST_F(RootRightsTest, NothingTakesThePlaceOfAnInnerRoot) {
   EXPECT_EQ(Rename("/outer/protected/inner", "/outer/sub/other"), 0u);
 }
 
-TEST_F(RootRightsTest, WithoutCreatingAnExistingFileStillOpens) {
+TEST_F(RootRightsTest, AnExistingFileOpensWithoutTheRightToCreate) {
   MakeTrees(kReadFile);
   EXPECT_EQ(Write("/fixed/file", kOpenOrCreate, kReadData, ""), 0u);
   EXPECT_EQ(Write("/fixed/new", kOpenOrCreate, kReadData, ""), static_cast<uint32_t>(EACCES));
 }
 
-// Outside the roots all files look alike, there or not, and the answer comes at once.
+// Outside the roots, a path gets the same answer whether a file is there or not.
 TEST_F(RootRightsTest, LinksThatLeadOutTellNothing) {
   MakeTrees(kAll);
   std::filesystem::create_symlink("../beside/file", folder / "open/full");
@@ -434,7 +434,7 @@ TEST_F(RootRightsTest, LinksThatLeadOutTellNothing) {
                   files->CreateDirectory(VString(path) + "/x", SSH2::SftpAttrib(3), done);
                 }),
                 static_cast<uint32_t>(ENOENT));
-      EXPECT_LT(listedUser->switches, 6);  // a wait for the folder would take seven
+      EXPECT_LT(listedUser->switches, 6);  // the answer comes at once
     }
   }
   // Within the roots the reason is told.
@@ -442,8 +442,8 @@ TEST_F(RootRightsTest, LinksThatLeadOutTellNothing) {
   EXPECT_EQ(Write("/open/fixed/file/x", kOpenOrCreate), static_cast<uint32_t>(ENOTDIR));
 }
 
-// The number of hard links of the folder above would tell how many customers there are.
-TEST_F(RootRightsTest, TheWayUpFromARootTellsNothing) {
+// The hard links of the folder above the root would tell how many customers have a folder there.
+TEST_F(RootRightsTest, TheFolderAboveARootTellsNothing) {
   MakeTrees(kAll);
   const auto getLinksAbove = [&](const char* path) {
     uint64_t links = 0;
@@ -463,7 +463,7 @@ TEST_F(RootRightsTest, TheWayUpFromARootTellsNothing) {
   EXPECT_EQ(getLinksAbove("/open/empty"), getLinks("open"));
 }
 
-// Users place links, and move them to where they lead elsewhere.
+// By such links, a user could find out which files lie outside the roots.
 TEST_F(RootRightsTest, NoLinkLeadsOutAndBack) {
   const mode_t mask = umask(022);
   chmod(folder.GetPath().c_str(), 0755);
@@ -482,7 +482,7 @@ TEST_F(RootRightsTest, NoLinkLeadsOutAndBack) {
     std::filesystem::remove(folder / "open/around");
     std::filesystem::remove(folder / "open/new");
   }
-  // The administrator's own links outside the roots may do so.
+  // Links may lead through another root, or an administrator's own link outside the roots.
   std::filesystem::create_symlink("../open/file", folder / "beside/back");
   for (const char* way : {"../fixed/../open/file", "../beside/back"}) {
     std::filesystem::create_symlink(way, folder / "open/around");
@@ -493,7 +493,7 @@ TEST_F(RootRightsTest, NoLinkLeadsOutAndBack) {
   umask(mask);
 }
 
-// Internal users share the account that owns the folder.
+// All internal users work as the Unix account that owns the folder.
 TEST_F(RootRightsTest, AnInternalUserCannotShutACommonRoot) {
   MakeTrees(kAll);
   std::filesystem::create_symlink(".", folder / "open/around");

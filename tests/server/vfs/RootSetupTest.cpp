@@ -16,8 +16,8 @@
 
 namespace {
 
-// Sets up what a configuration file gives to an account of the system. In the file, ME is the
-// account and DIR a folder that it can read, with its home and some others in it.
+// Sets up the roots that a configuration file grants to a Unix account. In the file, ME stands for
+// the account, and DIR for a folder that holds its home and some others.
 class RootSetupTest : public testing::Test {
  protected:
   RootSetupTest() {
@@ -101,7 +101,7 @@ class RootSetupTest : public testing::Test {
 
 TEST_F(RootSetupTest, EveryRootStandsOrFallsByItself) {
   ASSERT_EQ(symlink((folder_ / "docs").c_str(), (folder_ / "link").c_str()), 0);
-  chmod(folder_.GetPath().c_str(), 0777);  // root's link is followed even where all can write
+  chmod(folder_.GetPath().c_str(), 0777);  // the administrator's link is followed all the same
   mkdir((folder_ / "users").c_str(), 0777);
   EXPECT_EQ(SetUpRoots(R"(
 AutoCreateUserVirtualRootPath yes
@@ -115,7 +115,7 @@ SFTPVirtualDirectories {
   Alias "home" { Directory "$home" AllowUsers{ME} }
 })"),
             std::pair(0u, 0u));
-  // A program that mirrors all roots would delete its copy of one that is missing for a while.
+  // If the locked root weren't listed, a program that mirrors all roots would delete its copy.
   EXPECT_EQ(GetRoots(),
             "/locked=DIR/locked /docs=DIR/docs /of ME=DIR/users/ME/new /home=DIR/home ");
   struct stat made;
@@ -134,7 +134,7 @@ SFTPVirtualDirectories {
       "101 00007: Using home directory 'DIR/home' (Alias: home) for user ME\n");
 }
 
-// In another root, a user who copies files to the home directory would replace what lies there.
+// If they began in another root, a client that uploads to the home would replace files there.
 TEST_F(RootSetupTest, RelativePathsBeginAtTheTopWhileTheHomeIsAway) {
   for (const std::string suffix : {"", ":home"}) {
     const std::string config =
@@ -212,7 +212,7 @@ TEST_F(RootSetupTest, UsersSeeTheWholeFileSystemOrOnlyTheirHome) {
     EXPECT_EQ(files_->IsUnrestricted(), *c.roots == '\0') << c.config;
   }
 
-  // Beside a home that is "/" nothing else has a place.
+  // If the home is "/", there is no place for another root.
   VirtualRoot other;
   other.alias = L"other";
   other.directory = VUnicodeString((folder_ / "other").c_str());

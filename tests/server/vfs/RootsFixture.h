@@ -12,8 +12,8 @@
 #include "tests/support/FakeSession.h"
 #include "tests/support/TemporaryFolder.h"
 
-// A session with virtual roots: folders of their own below one folder, which also has room for what
-// must stay out of reach.
+// A session with virtual roots. Their folders lie in `folder`; what a test puts beside them must
+// stay out of the client's reach.
 class RootsTest : public testing::Test {
  protected:
   RootsTest() { CarryMessages({kVfsMessages}); }

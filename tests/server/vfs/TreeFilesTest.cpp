@@ -153,7 +153,7 @@ TEST_F(TreeFilesTest, OthersKeepWhatTheyMoveAway) {
       });
 }
 
-// The folder is moved away while the walk is three levels below it.
+// Another user moves the folder away while the walk is two levels below it.
 TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
   constexpr int kFiles = 3000;
   const std::string docs = folder / "docs", kept = docs + "/kept", deepest = "/deep/deeper";
@@ -196,7 +196,7 @@ TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
     for (int i = 0; i < kFiles; ++i) {
       WriteTestFile(docs + "/d/sub" + deepest + "/" + std::to_string(i), "");
     }
-    // The folder may get another name meanwhile.
+    // A replacement renames the old folder before it deletes it.
     const std::string old = "/proc/self/fd/" + std::to_string(open((docs + "/d").c_str(), O_PATH));
     const std::string tree = (test.isNew ? docs + "/new" : old) + "/sub";
     std::error_code missing;
@@ -232,13 +232,13 @@ TEST_F(TreeFilesTest, AFolderThatIsRemovedMeanwhileIsEmpty) {
 // In a folder with a default access list, copied folders are shared, too, unless they were private.
 TEST_F(TreeFilesTest, CopiedFoldersTakeOnTheAccessListOfTheirPlace) {
   constexpr uint16_t kUser = 1, kGroup = 4, kOther = 32;
-  constexpr uint32_t kNobodyElse = ~0U;
+  constexpr uint32_t kNoId = ~0U;
   const struct {
     uint32_t version = 2;
     struct {
       uint16_t tag, permissions;
       uint32_t id;
-    } entries[3] = {{kUser, 7, kNobodyElse}, {kGroup, 7, kNobodyElse}, {kOther, 0, kNobodyElse}};
+    } entries[3] = {{kUser, 7, kNoId}, {kGroup, 7, kNoId}, {kOther, 0, kNoId}};
   } list;
   const std::string docs = folder / "docs";
   ASSERT_EQ(setxattr(docs.c_str(), "system.posix_acl_default", &list, sizeof list, 0), 0);
