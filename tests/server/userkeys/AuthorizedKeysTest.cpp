@@ -64,7 +64,7 @@ TEST_F(AuthorizedKeysTest, TakesKeysForTheirUsages) {
   const std::pair<const wchar_t*, uint32_t> cases[] = {
       {nullptr, msg::PublicKeyFound},
       {L"sftp, Authentication ,,", msg::PublicKeyFound},
-      {L"sftp", msg::PublicKeyNotForUsage},  // which the common folder can't mend
+      {L"sftp", msg::PublicKeyNotForUsage},  // though the common folder allows the key
       {L"", msg::PublicKeyNotForUsage},
   };
   for (const auto& [usages, expected] : cases) {
@@ -112,7 +112,7 @@ TEST_F(AuthorizedKeysTest, SearchesTheCommonFolderForEverybody) {
   EXPECT_EQ(command, L"uptime");
   EXPECT_EQ(Search(false, kOtherKey), msg::NoPublicKeyMatches);
 
-  // Whoever looks after the keys need not be root. Only he may write to them.
+  // The common keys may belong to any account, if only that account can write to them.
   constexpr uid_t kKeeper = 54322;
   for (const std::string& path : {common, common + "/k.pub"}) {
     ASSERT_EQ(chown(path.c_str(), kKeeper, kKeeper), 0);
@@ -130,7 +130,7 @@ TEST_F(AuthorizedKeysTest, SearchesTheCommonFolderForEverybody) {
   EXPECT_FALSE(PublicKeyFolderHasKeys(*session_, Wide(common)));
 }
 
-TEST_F(AuthorizedKeysTest, LetsInWhoHasNoKeyToSaveOne) {
+TEST_F(AuthorizedKeysTest, AUserWithoutKeysMaySaveTheOfferedOne) {
   const auto isMarked = [&] {
     VUnicodeString mark;
     return found_->GetAttribute(kAutosaveAttribute, mark) && mark == L"YES";
@@ -150,7 +150,7 @@ TEST_F(AuthorizedKeysTest, LetsInWhoHasNoKeyToSaveOne) {
   std::filesystem::remove_all(folder_);
   EXPECT_EQ(Search(true), msg::PublicKeyToBeSaved);
 
-  // Whoever the process can't work as has no keys to be looked for.
+  // If the process can't switch to the user, it doesn't look for keys.
   user_->uid = -1;
   EXPECT_EQ(Search(false), msg::ImpersonationFailed);
 }

@@ -6,7 +6,7 @@ namespace {
 
 class CertificateKeyTest : public KeyFolderTest {
  protected:
-  // What the shell command prints, in the test's folder.
+  // Runs the shell command in the test's folder, and returns what it prints.
   std::string Run(const std::string& command) {
     EXPECT_EQ(system(("cd " + root_.GetPath() + " && (" + command + ") >out 2>log").c_str()), 0);
     return ReadTestFile(root_ / "out");
@@ -21,7 +21,7 @@ class CertificateKeyTest : public KeyFolderTest {
   }
 };
 
-TEST_F(CertificateKeyTest, BelongsToWhoeverHasItsKey) {
+TEST_F(CertificateKeyTest, BelongsToTheUserWithItsKey) {
   Run("openssl genpkey -genparam -algorithm DSA -pkeyopt pbits:1024 -pkeyopt qbits:160 -out group");
   const std::string publicLine = "ssh-keygen -y -f key";
   const std::string ed25519Line =  // ssh-keygen doesn't read these in PKCS #8

@@ -65,7 +65,7 @@ class KeyFolderTest : public testing::Test {
     GiveToBob(folder_ + "/" + name);
   }
 
-  // The identifier of the message that tells what was found, whether the key was accepted or not.
+  // Checks whether the key is accepted, and returns the identifier of the message that says why.
   uint32_t Search(bool isAccepted, const char* key = kBobsKey) {
     VReportMessageParams result;
     found_ = MakeKey(key);

@@ -36,7 +36,7 @@ TEST_F(PublicKeyFolderTest, ReadsKeyFilesOfEveryForm) {
                                    "Authorized_Keys: second", "damaged.pub: not read"}));
 }
 
-// Whoever opens a pipe waits for its other end, and the log-in with him.
+// Opening a pipe blocks until its other end is opened, and would block the log-in.
 TEST_F(PublicKeyFolderTest, IsNotHeldUpByFilesThatChange) {
   WriteKeyFile("k.pub", kBobsKey);
   ASSERT_EQ(mkfifo((folder_ + "/pipe").c_str(), 0600), 0);
@@ -59,7 +59,8 @@ TEST_F(PublicKeyFolderTest, IsNotHeldUpByFilesThatChange) {
   EXPECT_EQ(status, 0);
 }
 
-// Of two links, the second lies in a folder where somebody else could have put it.
+// A link leads to another link, and this to the keys. If the group can write to a folder on the
+// way, another user could have put a link or the keys there.
 TEST_F(PublicKeyFolderTest, FollowsLinksThroughSafeFoldersOnly) {
   const std::string ssh = home_ + "/.ssh", shared = root_ / "shared";
   for (const std::string& path : {ssh, shared}) {
@@ -75,19 +76,19 @@ TEST_F(PublicKeyFolderTest, FollowsLinksThroughSafeFoldersOnly) {
   for (const std::string& path : {ssh, shared}) {
     SCOPED_TRACE(path);
     chmod(path.c_str(), 0775);
-    EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);  // and saves none of the client's
+    EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);  // the offered key isn't saved, either
     EXPECT_TRUE(HasLogged("The public keys in the path '" + folder_ +
                           "' cannot be used for authentication because the folder '" + path +
                           "' is writable to group or other"));
     chmod(path.c_str(), 0755);
   }
-  // Of the folders themselves only his own and root's.
+  // A link in the place of a folder must belong to the user or root.
   const std::string above = home_ + "/.tervox";
   std::filesystem::rename(above, root_ / "above");
   std::filesystem::create_directory_symlink(root_ / "above", above);
   WriteKeyFile("k.pub", kBobsKey);
   EXPECT_EQ(Search(true), msg::PublicKeyFound);
-  // Others could put their own folder there.
+  // Now another user could replace the folder to which the link leads.
   chmod(root_.GetPath().c_str(), 0775);
   EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);
   chmod(root_.GetPath().c_str(), 0755);
@@ -134,7 +135,7 @@ TEST_F(PublicKeyFolderTest, AddsAndRemovesKeys) {
   EXPECT_FALSE(std::filesystem::exists(path));
   EXPECT_EQ(run(kRemove, *key), "Public key not found");
 
-  // A file that gives no key keeps its name.
+  // A damaged file isn't replaced.
   WriteKeyFile(name, "damaged");
   EXPECT_EQ(run(kAdd, *key), "Public key filename already exists: '" + name + "'");
   std::filesystem::remove_all(folder_);
@@ -142,7 +143,7 @@ TEST_F(PublicKeyFolderTest, AddsAndRemovesKeys) {
   EXPECT_EQ(run(kAdd, *key), "Could not open or create the public key folder: File exists");
 }
 
-// All internal users are one account of the system: only the way to their keys tells them apart.
+// All internal users share one Unix account, so only the path to their keys tells them apart.
 class InternalUsersKeysTest : public KeyFolderTest {
  protected:
   class InternalUser final : public NumberedUser {
@@ -154,21 +155,21 @@ class InternalUsersKeysTest : public KeyFolderTest {
     config_->UserDatabaseHomeDirectory.SetValue(Wide(root_ / "$USER"));
     const auto carol = MakeObject<InternalUser>();
     carol->name = L"carol";
-    carol->home = Wide(carols_);
+    carol->home = Wide(carolsHome_);
     session_->user = carol;
-    WriteKeyFile(kBobsFile, bobs_);
+    WriteKeyFile(kBobsFile, bobsKey_);
   }
-  void Own(const std::string& path) const {
+  void GiveToAccount(const std::string& path) const {
     EXPECT_EQ(lchown(path.c_str(), user_->uid, user_->uid), 0);
   }
   bool Edit(bool (PublicKeyFolderEditor::*operation)(const SSH2::PublicKey&), const char* key) {
     const Impersonator identity(*session_->user);
-    PublicKeyFolderEditor editor(Wide(carols_ + "/.tervox/publickey"), *session_);
+    PublicKeyFolderEditor editor(Wide(carolsHome_ + "/.tervox/publickey"), *session_);
     return (editor.*operation)(*MakeKey(key));
   }
 
-  const std::string carols_ = root_ / "carol";
-  const std::string bobs_ = InStandardForm(kBobsKey, L"Comment", L"of bob");
+  const std::string carolsHome_ = root_ / "carol";
+  const std::string bobsKey_ = InStandardForm(kBobsKey, L"Comment", L"of bob");
 };
 
 TEST_F(InternalUsersKeysTest, LieBehindNoLink) {
@@ -183,18 +184,18 @@ TEST_F(InternalUsersKeysTest, LieBehindNoLink) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.target);
-    std::filesystem::remove_all(carols_);
-    const std::string link = carols_ + c.link;
+    std::filesystem::remove_all(carolsHome_);
+    const std::string link = carolsHome_ + c.link;
     std::filesystem::create_directories(std::filesystem::path(link).parent_path());
     std::filesystem::create_symlink(c.target, link);
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(carols_)) {
-      Own(entry.path());
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(carolsHome_)) {
+      GiveToAccount(entry.path());
     }
     Search(false);
     EXPECT_FALSE(Edit(&PublicKeyFolderEditor::RemoveKey, kBobsKey));
     EXPECT_FALSE(Edit(&PublicKeyFolderEditor::AddKey, kBobsKey));
     EXPECT_EQ(Edit(&PublicKeyFolderEditor::AddKey, kOtherKey), !c.isFolder);
-    EXPECT_EQ(ReadTestFile(folder_ + "/" + kBobsFile), bobs_);
+    EXPECT_EQ(ReadTestFile(folder_ + "/" + kBobsFile), bobsKey_);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_), {}), 1);
     EXPECT_FALSE(std::filesystem::exists(home_ + "/new"));
   }
@@ -202,27 +203,27 @@ TEST_F(InternalUsersKeysTest, LieBehindNoLink) {
 
 TEST_F(InternalUsersKeysTest, MayLieInOneFolderForAll) {
   config_->UserDatabaseHomeDirectory.SetValue(L"");
-  std::filesystem::create_directories(carols_ + "/.tervox/publickey");
-  WriteTestFile(carols_ + "/.tervox/publickey/" + kBobsFile, bobs_);
-  Own(carols_ + "/.tervox/publickey/" + kBobsFile);
+  std::filesystem::create_directories(carolsHome_ + "/.tervox/publickey");
+  WriteTestFile(carolsHome_ + "/.tervox/publickey/" + kBobsFile, bobsKey_);
+  GiveToAccount(carolsHome_ + "/.tervox/publickey/" + kBobsFile);
   EXPECT_EQ(Search(true), msg::PublicKeyFound);
 }
 
 TEST_F(InternalUsersKeysTest, AreNotWrittenThroughALinkThatComesMeanwhile) {
-  std::filesystem::create_directory(carols_);
-  Own(carols_);
+  std::filesystem::create_directory(carolsHome_);
+  GiveToAccount(carolsHome_);
   ASSERT_TRUE(Edit(&PublicKeyFolderEditor::AddKey, kOtherKey));
   EXPECT_EQ(Search(true, kOtherKey), msg::PublicKeyFound);
   EXPECT_TRUE(Edit(&PublicKeyFolderEditor::RemoveKey, kOtherKey));
 
-  const std::string folder = carols_ + "/.tervox/publickey", file = folder + "/two.pub";
-  WriteTestFile(file, bobs_ + bobs_);
-  Own(file);
+  const std::string folder = carolsHome_ + "/.tervox/publickey", file = folder + "/two.pub";
+  WriteTestFile(file, bobsKey_ + bobsKey_);
+  GiveToAccount(file);
   EXPECT_TRUE(Edit(&PublicKeyFolderEditor::RemoveKey, kBobsKey));
   EXPECT_TRUE(std::filesystem::is_empty(folder));
 
   const std::string link = folder + "/link", target = folder_ + "/" + kBobsFile;
-  const std::string both = bobs_ + InStandardForm(kOtherKey, L"Comment", L"other");
+  const std::string both = bobsKey_ + InStandardForm(kOtherKey, L"Comment", L"other");
   std::atomic<bool> isRunning = false, isDone = false;
   std::thread carol([&] {
     isRunning = true;
@@ -234,11 +235,11 @@ TEST_F(InternalUsersKeysTest, AreNotWrittenThroughALinkThatComesMeanwhile) {
     std::filesystem::remove(file);
     std::filesystem::remove(link);
     WriteTestFile(folder + "/new", both);
-    Own(folder + "/new");
+    GiveToAccount(folder + "/new");
     std::filesystem::create_symlink(target, link);
     std::filesystem::rename(folder + "/new", file);
     removals += Edit(&PublicKeyFolderEditor::RemoveKey, kBobsKey);
-    EXPECT_EQ(ReadTestFile(target), bobs_);
+    EXPECT_EQ(ReadTestFile(target), bobsKey_);
     if (HasFailure()) break;
   }
   isDone = true;
