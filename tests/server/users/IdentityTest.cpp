@@ -86,7 +86,7 @@ TEST_F(Identity, WhatTheDaemonCreatesBetweenTwoScopesIsItsOwn) {
 }
 
 // pam_umask changes the umask of the whole process.
-TEST_F(Identity, PamSessionsLeaveTheUmask) {
+TEST_F(Identity, PamSessionsDoNotChangeTheUmask) {
   const TestAccount account;
   SetPamService("session required pam_umask.so umask=022");
   config->DefaultUmask.SetValue(077);
@@ -128,7 +128,7 @@ TEST_F(Identity, ASwitchThatFailsHalfWayIsUndone) {
   });
   EXPECT_EQ(status, 0);
 
-  // Where nobody can be told, the process ends.
+  // RunAsUser can't return the failure, so it ends the process.
   const int end = RunInChild([&] {
     DropUserSwitching();
     RunAsUser(*user, [] {});

@@ -10,8 +10,8 @@
 #include "tests/server/users/UserFixture.h"
 #include "tests/support/ChildProcess.h"
 
-// These replace functions of the C library, and answer as if accounts were in a directory service.
-// It also knows «BOB@corp.example», may answer too late, and may fail to find users and groups.
+// These replace functions of the C library, and answer as a directory service would. It also knows
+// bob as «BOB@corp.example», may answer too late, and may fail to find users and groups.
 static bool isTooLate = false;
 static int groupsError = 0, directoryError = 0;
 extern "C" passwd* getpwnam(const char* name) {
@@ -36,7 +36,7 @@ extern "C" group* getgrnam(const char* name) {
 
 namespace {
 
-struct Logon : UserTest {
+struct Login : UserTest {
   void Deny(const std::string& name) {
     const std::string path = folder / "denied";
     WriteTestFile(path, name + "\n");
@@ -45,7 +45,7 @@ struct Logon : UserTest {
   }
 };
 
-TEST_F(Logon, PasswordsAreCheckedByPam) {
+TEST_F(Login, PasswordsAreCheckedByPam) {
   const TestAccount account("secret");
   const UserPointer user = MakeUser(account.GetName());
   EXPECT_TRUE(user->Authenticate("secret", GetService()));
@@ -64,13 +64,13 @@ TEST_F(Logon, PasswordsAreCheckedByPam) {
 }
 
 // PAM has less work with a name that no account has, and the client mustn't notice.
-TEST_F(Logon, RefusesMissingNamesNoSoonerThanOthers) {
+TEST_F(Login, RefusesMissingNamesNoSoonerThanOthers) {
   const VFileTime start = VGetMonotonicTime();
   EXPECT_FALSE(MakeUser("tvx-nobody")->Authenticate("secret", GetService()));
   EXPECT_GE(VGetElapsedSince(start), uint64_t{250} * kFileTimeMillisecond);
 }
 
-TEST_F(Logon, PamLetsNobodyInWithoutAPasswordUnlessThatIsAllowed) {
+TEST_F(Login, PamLetsNobodyInWithoutAPasswordUnlessThatIsAllowed) {
   const TestAccount account("", "-p ''");
   SetPamService("", "pam_unix.so nodelay nullok");
   const UserPointer user = MakeUser(account.GetName());
@@ -83,7 +83,7 @@ TEST_F(Logon, PamLetsNobodyInWithoutAPasswordUnlessThatIsAllowed) {
   }
 }
 
-TEST_F(Logon, AnAccountOfSeveralNamesHasOne) {
+TEST_F(Login, AnAccountHasOneNameHoweverTheUserTypesIt) {
   config->DenyUsersFile.SetValue(L"/denied");
   const TestAccount account("secret");
   const std::string& name = account.GetName();
@@ -115,7 +115,7 @@ TEST_F(Logon, AnAccountOfSeveralNamesHasOne) {
   GetReportRouter().RemoveDestination(log.Get());
 }
 
-TEST_F(Logon, ANewNameLeavesNothingBehind) {
+TEST_F(Login, ANewNameLeavesNothingBehind) {
   const TestAccount both("unix"), other("other");
   AddInternalUser(both.GetName(), L"internal");
   config->UserDatabaseLocalUserName.SetValue(Wide(other.GetName()));
@@ -150,9 +150,9 @@ TEST_F(Logon, ANewNameLeavesNothingBehind) {
   EXPECT_EQ(LogIn(*user, report), AccountOutcome::UnknownError);
 }
 
-// These calls get SIGALRM at once instead of after the time-out. It would kill a process without a
-// LoginWatch.
-TEST_F(Logon, WhatAnswersTooLateEndsTheProcess) {
+// These calls get SIGALRM at once instead of after the time-out. Without a LoginWatch, the signal
+// would kill the process.
+TEST_F(Login, WhatAnswersTooLateEndsTheProcess) {
   EXPECT_EQ(RunInChild([&] {
               isTooLate = true;
               MakeUser("somebody");
@@ -169,7 +169,7 @@ TEST_F(Logon, WhatAnswersTooLateEndsTheProcess) {
             W_EXITCODE(kLoginStuck, 0));
 }
 
-TEST_F(Logon, EachAccountAndServiceHasItsOwnPamSession) {
+TEST_F(Login, EachAccountAndServiceHasItsOwnPamSession) {
   const TestAccount account("secret");
   const UserPointer user = MakeUser(account.GetName());
   VReportMessageParams report;
@@ -179,7 +179,7 @@ TEST_F(Logon, EachAccountAndServiceHasItsOwnPamSession) {
   EXPECT_TRUE(user->StartPam(L"other", report)->IsFor("other", account.GetName().c_str()));
 }
 
-TEST_F(Logon, AccountRulesSeeTheClientsHost) {
+TEST_F(Login, AccountRulesSeeTheClientsHost) {
   const TestAccount account;
   WriteTestFile(folder / "access", "+:ALL:192.0.2.7 LOCAL\n-:ALL:ALL\n");
   SetPamService("account required pam_access.so accessfile=" + (folder / "access"));
@@ -194,7 +194,7 @@ TEST_F(Logon, AccountRulesSeeTheClientsHost) {
   }
 }
 
-TEST_F(Logon, RefusalsSayWhy) {
+TEST_F(Login, RefusalsSayWhy) {
   const TestAccount account, barred;
   AccessControlList rights;
   rights.AddAllowEntry("*", false, access_type::kAll);
@@ -239,7 +239,7 @@ TEST_F(Logon, RefusalsSayWhy) {
   }
 }
 
-TEST_F(Logon, InternalUsersNeedTheirAccount) {
+TEST_F(Login, InternalUsersNeedTheirAccount) {
   const auto log = MakeObject<RecordingDestination>();
   log->AddTopic(topic::kConnection, L"conn");
   GetReportRouter().AddDestination(log.Get());
@@ -257,7 +257,7 @@ TEST_F(Logon, InternalUsersNeedTheirAccount) {
   GetReportRouter().RemoveDestination(log.Get());
 }
 
-TEST_F(Logon, AChangedPasswordHoldsBetweenTwoStepsOfALogin) {
+TEST_F(Login, AChangedPasswordHoldsBetweenTwoStepsOfALogin) {
   const TestAccount local;
   config->UserDatabaseLocalUserName.SetValue(Wide(local.GetName()));
   AddInternalUser("Ann", L"old");
@@ -273,7 +273,7 @@ TEST_F(Logon, AChangedPasswordHoldsBetweenTwoStepsOfALogin) {
   EXPECT_EQ(LogIn(*user, report), AccountOutcome::Allowed);
 }
 
-TEST_F(Logon, AnInternalUserWorksInAHomeOfHisOwn) {
+TEST_F(Login, EachInternalUserHasAnOwnHome) {
   const TestAccount local;
   AddInternalUser("Ann", L"secret");
   config->UserDatabaseLocalUserName.SetValue(Wide(local.GetName()));
@@ -304,8 +304,8 @@ TEST_F(Logon, AnInternalUserWorksInAHomeOfHisOwn) {
   EXPECT_STREQ(getenv("HOME"), "/root");  // commands of triggers run as root
 }
 
-// Root is excepted, as somebody must be able to repair the look-up.
-TEST_F(Logon, AGroupThatCannotBeLookedUpConfinesEverybody) {
+// Root is excepted, so that the administrator can repair the look-up.
+TEST_F(Login, AllUsersAreChrootedIfAGroupCannotBeLookedUp) {
   const TestAccount account;
   config->ChrootGroups.SetValue({L"nogroup"});
   for (const int error : {EIO, 0, ENOENT}) {  // a missing name also gives ENOENT
@@ -316,7 +316,7 @@ TEST_F(Logon, AGroupThatCannotBeLookedUpConfinesEverybody) {
   groupsError = 0;
 }
 
-TEST_F(Logon, WhileADirectoryIsDownItsNamesMeanOnlyThemselves) {
+TEST_F(Login, WithoutTheDirectoryServiceNamesMatchOnlyAsWritten) {
   const TestAccount account;
   const std::string& name = account.GetName();
   for (const int error : {0, ECONNREFUSED}) {
@@ -329,7 +329,7 @@ TEST_F(Logon, WhileADirectoryIsDownItsNamesMeanOnlyThemselves) {
   directoryError = 0;
 }
 
-TEST_F(Logon, ListsNameUsersAndTheirGroups) {
+TEST_F(Login, ListsNameUsersAndTheirGroups) {
   const TestAccount account("", "-G daemon");
   const VUnicodeString name = Wide(account.GetName());
   AddInternalUser("ann", L"secret");

@@ -62,7 +62,7 @@ TEST_F(Programs, CanUseStreamsOfTheCaller) {
   streams.Close();
 }
 
-TEST_F(Programs, OfAConfinedUserSeeOnlyHisHome) {
+TEST_F(Programs, OfAChrootedUserSeeOnlyTheHome) {
   const TestAccount account("", "-d " + folder.GetPath());
   config->ChrootUsers.SetValue({Wide(account.GetName()).c_str()});
   chmod(folder.GetPath().c_str(), 0777);
@@ -103,7 +103,7 @@ TEST_F(Programs, OfAConfinedUserSeeOnlyHisHome) {
 
 // The user could put a shell in the place of nologin. If the home lies in another user's folder,
 // that user could replace it by a link.
-TEST_F(Programs, OfAConfinedUserAreNotWhatOthersWouldHaveThemBe) {
+TEST_F(Programs, OfAChrootedUserHeedNologinAndForeignLinks) {
   const TestAccount account("", "-d " + (folder / "home"));
   config->ChrootUsers.SetValue({Wide(account.GetName()).c_str()});
   ASSERT_TRUE(RunCommand("umask 022; cd " + folder.GetPath() + " && mkdir home && chmod 755 . && " +
