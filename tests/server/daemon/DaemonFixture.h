@@ -106,7 +106,7 @@ class DaemonTest : public testing::Test {
     if (pipe2(ends, O_CLOEXEC) != 0) abort();
     const pid_t pid = fork();
     if (pid == 0) {
-      sigset_t all;  // blocked, as by callers that have threads
+      sigset_t all;  // a caller with threads may block all signals
       sigfillset(&all);
       sigprocmask(SIG_SETMASK, &all, nullptr);
       dup2(ends[1], STDERR_FILENO);

@@ -89,7 +89,7 @@ TEST_F(ServerTest, ListensWhereItCan) {
   EXPECT_TRUE(HasLogged("at address ::"));
 
   server_->entries = {{"192.0.2.1:1"}};
-  EXPECT_EQ(server_->TestConfiguration(/*isForReload=*/false), 0u);  // the test doesn't listen
+  EXPECT_EQ(server_->TestConfiguration(/*isForReload=*/false), 0u);  // this doesn't listen
   EXPECT_EQ(server_->Run(), msg::NoAddressUsable);
 
   server_->entries = {{"192.0.2.1:1"}, {"nowhere"}};

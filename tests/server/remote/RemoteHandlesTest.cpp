@@ -166,7 +166,7 @@ TEST_F(RemoteHandlesTest, WritesAreConfirmedByTheServer) {
   s.Status(SSH_FX_NO_SPACE_ON_FILESYSTEM);
   Turn();
   EXPECT_EQ(ends, (std::vector<uint32_t>{ENOSPC, ENOSPC}));
-  // All have been told of the failure, and the disk may have room again.
+  // The client has been told of the failure, and the disk may have room again.
   write(0);
   s.Status(SSH_FX_OK);
   Turn();

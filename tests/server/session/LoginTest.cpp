@@ -67,7 +67,7 @@ TEST_F(LoginTest, TheNextUserInheritsNothing) {
   EXPECT_FALSE(first->GetPamSession());
 }
 
-TEST_F(LoginTest, ARefusalLeavesNobodyLoggedOn) {
+TEST_F(LoginTest, ARefusalLeavesNobodyLoggedIn) {
   const std::pair<const char*, LoginOutcome> cases[] = {
       {"AccessControl {login{AllowUsers{*}}}", LoginOutcome::ServiceDenied},
       {"AccessControl {sftp{AllowUsers{*}}}", LoginOutcome::LoginDenied},

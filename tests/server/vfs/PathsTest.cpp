@@ -162,7 +162,7 @@ TEST_F(RootsTest, TellsCanonicalPathsAsTheClientSeesThem) {
   EXPECT_TRUE(files->ComposeClientPath(path, "/docs/sub"));
   EXPECT_EQ(path, "/docs/x/");
   path = "x";
-  EXPECT_EQ(files->ComposeClientPath(path, "").GetId(), 36u);
+  EXPECT_EQ(files->ComposeClientPath(path, "").GetId(), ENAMETOOLONG);
   SSH2::SftpAttrib attributes(6);
   path = "/tmp";
   EXPECT_EQ(file_calls::FindClientPathOfDirectory(*files, path, attributes).GetId(), ENOENT);
