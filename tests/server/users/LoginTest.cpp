@@ -115,7 +115,7 @@ TEST_F(Login, AnAccountHasOneNameHoweverTheUserTypesIt) {
   GetReportRouter().RemoveDestination(log.Get());
 }
 
-TEST_F(Login, ANewNameLeavesNothingBehind) {
+TEST_F(Login, ANewUserNameDropsTheOldLogin) {
   const TestAccount both("unix"), other("other");
   AddInternalUser(both.GetName(), L"internal");
   config->UserDatabaseLocalUserName.SetValue(Wide(other.GetName()));
