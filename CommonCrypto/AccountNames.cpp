@@ -3,7 +3,7 @@
 #include <uuid/uuid.h>
 
 void SplitAccountName(const VUnicodeString& name, VUnicodeString& domain, VUnicodeString& user) {
-  const VUnicodeString whole = name;  // may be one of the results
+  const VUnicodeString whole = name;  // `name` may be `domain` or `user`
   domain.Empty();
   user = whole;
   if (const size_t backslash = whole.find(L'\\'); backslash != VUnicodeString::npos) {

@@ -4,7 +4,7 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// «domain\user» or «user@domain»; the backslash counts first. Any other name is all user.
+// Splits «domain\user» or, without a backslash, «user@domain». Any other name is all user.
 void SplitAccountName(const VUnicodeString& name, VUnicodeString& domain, VUnicodeString& user);
 
 // «user@domain» when the domain has a dot, else «domain\user»; the user alone without a domain.

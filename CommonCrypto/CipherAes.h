@@ -26,9 +26,9 @@ class CipherAes {
     size_t written = 0;
     size_t consumed = 0;
   };
-  // Takes any number of bytes and keeps an unfinished block for the next call. What doesn't fit in
-  // the room stays with the caller; nothing happens when that is less than a block. No program
-  // calls this yet.
+  // Takes any number of bytes and keeps an unfinished block for the next call. Bytes whose result
+  // doesn't fit into `room` aren't consumed, and none are if `room` is less than a block. No
+  // program calls this yet.
   Progress Process(uint8_t* out, size_t room, const uint8_t* in, size_t length);
 
   size_t GetBufferedCount() const { return buffered_; }

@@ -16,8 +16,8 @@ namespace {
 constexpr size_t kBlowfishKeySize = 32;
 constexpr size_t kBlockSize = 8;
 
-// The plain text is enciphered with the inner key, put between random bytes, as many on each side,
-// and enciphered again with the outer key.
+// The plain text is enciphered with the inner key, put between two frames of random bytes, and
+// enciphered again with the outer key.
 constexpr size_t kFrameSize = 4;
 
 // The outer key, then the inner one.

@@ -5,8 +5,8 @@
 #include "CommonCrypto/IRandomSource.h"
 #include "Library/VUtils/text/VBasicString.h"
 
-// Secrets in settings, as text that only those who hold the installation's two keys can read. The
-// format carries no check value: other keys or another mode give meaningless text.
+// Secrets in settings, enciphered as text with the installation's two keys. The format carries no
+// check value: other keys or another mode give meaningless text.
 
 // The Blowfish variant, agreed between writer and reader.
 enum class ConfigStringMode { Default = 0, Blockwise = 1, LittleEndian = 2 };
@@ -15,7 +15,7 @@ enum class ConfigStringMode { Default = 0, Blockwise = 1, LittleEndian = 2 };
 inline constexpr wchar_t kConfigStringKeysPath[] = L"/usr/local/etc/tervox_string_keys";
 
 // Reads the two keys, 32 bytes each, from the first 64 bytes of a file. False with the last error.
-// Until then a pair of this process's own serves, which opens nothing of others.
+// Until it succeeds, the process uses random keys of its own, which read no other process's texts.
 bool SetConfigStringKeys(const wchar_t* path);
 
 // A null source stands for the system's. False when the source fails.
@@ -23,8 +23,8 @@ bool EncipherConfigString(VUnicodeString& out, std::wstring_view plain,
                           IRandomSource* source = nullptr,
                           ConfigStringMode mode = ConfigStringMode::Default);
 
-// Also reads texts of 16-bit units («u») and of the locale's characters (no prefix), which others
-// write. A malformed text gives an empty one. The result is a secure string. No program calls this
-// yet.
+// Also reads texts of 16-bit units («u») and of the locale's characters (no prefix), which other
+// programs write. A malformed text gives an empty one. The result is a secure string. No program
+// calls this yet.
 VUnicodeString DecipherConfigString(std::wstring_view text,
                                     ConfigStringMode mode = ConfigStringMode::Default);

@@ -9,11 +9,12 @@
 bool EncipherBinary(std::string_view secret, const VEncryptedStringKeyData& key,
                     IRandomSource* source, VString& out);
 // Uses `key` as it is, whatever the salt. False, with `secret` unchanged, when the bytes are
-// damaged or belong to another key. No bytes hold the empty secret.
+// damaged or belong to another key. Empty `bytes` hold the empty secret.
 bool DecipherBinary(std::string_view bytes, const VEncryptedStringKeyData& key, VString& secret);
 
-// The version as a big-endian uint32, then four fields with such a length: the cipher's name, the
-// salt, the key material in clear, and the text of the enciphered pass phrase. A secure string.
+// The version, then four fields, each after its length: the cipher's name, the salt, the key
+// material in clear, and the text of the enciphered pass phrase. Both numbers are big-endian
+// uint32. A secure string.
 VString WriteEncryptedStringKey(const VEncryptedStringKeyData& key);
 // Null when the bytes are malformed.
 VEncryptedStringKeyData::Pointer ReadEncryptedStringKey(std::string_view bytes);

@@ -4,8 +4,8 @@
 
 #include "CommonCrypto/EncryptedStringKey.h"
 
-// A secret, such as a password, that is held only as enciphered text. Whoever has the key of one
-// text opens all that were made with the same pass phrase.
+// A secret, such as a password, that is held only as enciphered text. The key of one text opens all
+// texts that were made with the same pass phrase.
 //
 // Operations that fail answer false and leave the text and the caller's string as they were.
 class VEncryptedString {
@@ -27,7 +27,7 @@ class VEncryptedString {
   // No program calls this yet.
   bool GetPlainTextWithPassphrase(VUnicodeString& secret, std::wstring_view passphrase) const;
 
-  // The key of this text, if that is its pass phrase; null when the text is none of ours.
+  // The key of this text, if `passphrase` is the right one; null when the text is malformed.
   VEncryptedStringKeyData::Pointer DeriveKey(std::wstring_view passphrase) const;
 
   // Hands the secret from one key to another. No program calls this yet.

@@ -108,8 +108,8 @@ class RandomSource final : public VUnknown<IRandomSource> {
   }
 
  private:
-  // A child would repeat its parent's bytes, so it starts unseeded. No other thread holds the lock
-  // while the process forks: the child could never take it again.
+  // A forked child would repeat its parent's bytes, so it starts unseeded. The fork takes the lock
+  // first: if another thread held it then, the child could never take it.
   RandomSource()
       : followsForks_(pthread_atfork([] { Instance().mutex_.lock(); },
                                      [] { Instance().mutex_.unlock(); },

@@ -14,5 +14,5 @@ VUnknownPointer<IRandomSource> GetRandomSource();
 // The same source as Crypto++ takes it, for key generation and key exchange. Null as above.
 CryptoPP::RandomNumberGenerator* GetCryptoRng();
 
-// Forgets the source when the SSH library stops.
+// Wipes the source's state, for when the SSH library stops. The next use seeds it again.
 void DropRandomSource();

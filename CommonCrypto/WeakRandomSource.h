@@ -3,8 +3,8 @@
 #include "CommonCrypto/IRandomSource.h"
 #include "CommonCrypto/SystemRandom.h"
 
-// Serves salts and padding whose maker was given no source. It has no state to seed or to share:
-// the system is asked for every block.
+// Gives salts and padding if the caller names no source. It has no state to seed or to share: the
+// system is asked for every block.
 class VWeakRandomSource final : public VUnknown<IRandomSource> {
  public:
   bool GenerateBlock(uint8_t* out, size_t length) override { return ReadSystemRandom(out, length); }

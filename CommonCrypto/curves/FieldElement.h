@@ -177,8 +177,8 @@ constexpr void FieldElement::ToBytes(uint8_t bytes[32]) const {
   Store64(bytes + 24, l3 >> 39 | l4 << 12);
 }
 
-// Secrets choose by masks of all ones or all zeros. The compiler is kept from seeing where a mask
-// comes from, for it could turn the choice back into a branch.
+// A choice that depends on a secret is made by a mask of all ones or all zeros. The compiler is
+// kept from seeing where the mask comes from, for it could turn the choice back into a branch.
 inline uint64_t MaskFromBit(uint64_t bit) {
   uint64_t mask = 0 - bit;
   asm("" : "+r"(mask));

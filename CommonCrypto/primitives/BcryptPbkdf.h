@@ -12,6 +12,6 @@
 bool BcryptPbkdf(std::string_view password, std::string_view salt, uint8_t* key, size_t keyLength,
                  unsigned rounds);
 
-// The same for keys that no file format rules: the empty password counts like any other.
+// The same, but the empty password is allowed. For keys that aren't those of OpenSSH's files.
 bool DeriveBcryptKey(std::string_view password, std::string_view salt, uint8_t* key,
                      size_t keyLength, unsigned rounds);

@@ -1,5 +1,5 @@
 // The Blowfish block cipher, with the key schedule steps that bcrypt adds to it. Blocks are two
-// 32-bit halves; what bytes they are made of is the caller's business.
+// 32-bit halves; the caller converts them from and to bytes.
 
 #pragma once
 

@@ -14,7 +14,7 @@ struct ChaCha20State {
   ~ChaCha20State();
 
   uint32_t input[16] = {};       // 0-3 constant, 4-11 key, 12-13 counter (low first), 14-15 nonce
-  uint8_t keystream[kMaxBatch];  // made last
+  uint8_t keystream[kMaxBatch];  // the last batch
   size_t available = 0;          // unused bytes at the end of `keystream`
 };
 
