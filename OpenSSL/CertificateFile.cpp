@@ -77,7 +77,7 @@ static VUnicodeString ReadPkcs12(const VUnicodeString& path, const VUnicodeStrin
   const bool isLocked = ERR_GET_REASON(ERR_peek_last_error()) == PKCS12_R_MAC_VERIFY_FAILURE;
   if (isLocked && password.IsEmpty()) return Explain(msg::CertificateHasPassword);
 
-  // Older files are encrypted with RC2, which is kept from everything but this.
+  // Older files are encrypted with RC2. The provider that has it is loaded for this alone.
   OSSL_PROVIDER* legacy = OSSL_PROVIDER_try_load(nullptr, "legacy", /*retain_fallbacks=*/1);
   if (!legacy) return VUnicodeString(TakeErrorText());
   ERR_clear_error();
@@ -99,7 +99,8 @@ static VReportMessageParams NotLoaded(const VUnicodeString& path, const VUnicode
   return VReportMessageParams(msg::CertificateNotLoaded).With(path).With(cause);
 }
 
-// False, with the reason in `error`, for a file without a certificate. More of them are issuers.
+// False, with the reason in `error`, for a file without a certificate. Further ones in it are
+// issuers.
 static bool ReadPemOrDer(const VUnicodeString& path, Contents& out, VReportMessageParams& error) {
   const Owned<BIO> file = Open(path, O_RDONLY);
   if (!file) {
@@ -176,7 +177,7 @@ static bool WritePkcs12(const VUnicodeString& path, X509* certificate, EVP_PKEY*
   if (!container) return false;
   const Owned<BIO> file = Open(path, O_WRONLY | O_CREAT | O_TRUNC, kOwnerOnly);
   if (!file) return false;
-  // The file may have been there before.
+  // A file that was there before has kept its mode.
   if (fchmod(static_cast<int>(BIO_get_fd(file.get(), nullptr)), kOwnerOnly) == 0 &&
       i2d_PKCS12_bio(file.get(), container.get()) == 1) {
     return true;

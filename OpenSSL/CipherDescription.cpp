@@ -89,7 +89,7 @@ VReportMessageParams OpenSSL::DescribeProtocolSupport(const SSL* ssl, ProtocolSu
   support = {};
   const STACK_OF(SSL_CIPHER)* ciphers = SSL_get_ciphers(ssl);
   VArray<VUnicodeString> algorithms;
-  uint32_t withCiphers = 0;  // the protocols that have brought in one of them
+  uint32_t withCiphers = 0;  // the protocols that introduced one of them
   for (int i = 0; i < sk_SSL_CIPHER_num(ciphers); ++i) {
     const SSL_CIPHER* cipher = sk_SSL_CIPHER_value(ciphers, i);
     for (const auto& version : kProtocolVersions) {
@@ -104,7 +104,7 @@ VReportMessageParams OpenSSL::DescribeProtocolSupport(const SSL* ssl, ProtocolSu
     support.maxBits = std::max(support.maxBits, bits);
   }
 
-  bool hasCiphers = false;  // a protocol has those of the older ones too
+  bool hasCiphers = false;  // a protocol also has the ciphers of older ones
   for (const auto& version : kProtocolVersions) {
     hasCiphers |= (withCiphers & version.flag) != 0;
     if (hasCiphers && !(SSL_get_options(ssl) & version.disablingOption)) {

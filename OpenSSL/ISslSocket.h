@@ -14,11 +14,11 @@ inline constexpr uint32_t kProtocolTls11 = 0x40;
 inline constexpr uint32_t kProtocolTls12 = 0x80;
 inline constexpr uint32_t kProtocolTls13 = 0x100;
 inline constexpr uint32_t kVerifyReportOnly = 0x1000;
-// For a server whose peer may never read: closing with a TLS 1.3 session ticket unread, it would
-// reset the connection, and the end of what it sent would be lost.
+// For a server whose client may never read: if the client closed with a TLS 1.3 session ticket
+// unread, its system would reset the connection, and the end of what it sent would be lost.
 inline constexpr uint32_t kNoSessionTickets = 0x2000;
-// For a server of something else, whose certificate web sites share: a neighbour may lead their
-// visitors here, and read what they send, or answer it.
+// For a server of another protocol, if web sites use the same certificate: an attacker in the
+// network could redirect a browser here, and read or answer its requests by way of this server.
 inline constexpr uint32_t kRefuseHttp = 0x4000;
 }  // namespace tls_flag
 
@@ -47,12 +47,12 @@ class ISocketCredentials;
 // records; writing may go on. Shutdown and Close send this side's alert first and give the peer two
 // minutes to take it: Shutdown answers msg::IoPending and ends in IShutdownSocketSink::OnShutdown.
 // A failed handshake closes the connection, unless there is a TLS sink: then the owner may still
-// write, in clear, to a peer who spoke no TLS. Any other has been sent an alert.
+// write, in clear, to a peer that spoke no TLS. Any other peer has been sent an alert.
 class ISslSocket : public ISocket {
  public:
   virtual void Negotiate(void* context) = 0;  // ends in the sink's OnConnect
   virtual bool Renegotiate() = 0;             // no program calls this yet
-  // From a server: one more, with the next write. Nothing before TLS 1.3.
+  // The server sends one more with its next write. Does nothing before TLS 1.3.
   virtual void SendSessionTicket() = 0;
   // Ends TLS and keeps the connection, which carries clear text from then on.
   virtual void ShutdownSsl(void* context, uint32_t how) = 0;

@@ -62,7 +62,8 @@ static uint32_t Create(const SSL_METHOD* method, VCertificate* certificate, Owne
   return 0;
 }
 
-// A key that the master handed down would open the recorded sessions of its whole lifetime.
+// If all processes had the master's ticket key, it would open every session that was recorded
+// during the master's lifetime.
 static bool RenewTicketKey(SSL_CTX* context) {
   uint8_t key[80];
   const bool renewed = RAND_priv_bytes(key, sizeof key) == 1 &&

@@ -108,7 +108,7 @@ void VSslSocket::SendProtocolOutput() {
 void VSslSocket::Write(void* context, IBuffer* buffer) {
   if (closed_) return Refuse(context, buffer, msg::NetworkNameGone);
   PendingWrite write{Kind::Owner, context, BufferPointer::Retain(buffer)};
-  // A peer who was told by an alert that the handshake has failed would take clear text for TLS.
+  // After an alert that the handshake has failed, the peer would take clear text for TLS.
   if ((phase_ == Phase::Failed && !alertMade_) || phase_ == Phase::Leaving ||
       phase_ == Phase::Clear) {
     writes_.push_back(std::move(write));
@@ -145,7 +145,7 @@ void VSslSocket::OnWrite(void*, SocketStatus status, IBuffer* buffer, uint64_t b
     buffer->SetDataLength(0);
     outputs_.push_back(BufferPointer::Retain(buffer));
   }
-  // They leave the queue first: the owner may close the socket when it is called.
+  // Refused writes leave the queue first: the owner may close the socket when it is called.
   std::vector<PendingWrite> refused;
   for (; !writes_.empty() && writes_.front().refusal != 0; writes_.pop_front()) {
     refused.push_back(std::move(writes_.front()));

@@ -16,7 +16,7 @@ using Result = OpenSSL::VSslUserContext::Result;
 // A connection gets the large buffer once it has filled the small one.
 static constexpr size_t kSmallInput = 16 * 1024;
 static constexpr size_t kLargeInput = 256 * 1024;
-// A peer that provokes answers and doesn't read them is itself read no further.
+// If the peer provokes answers and doesn't read them, nothing more is read from it.
 static constexpr size_t kMostProtocolWrites = 8;
 
 // ---- The lower socket. ----
@@ -36,7 +36,7 @@ void VSslSocket::ReadLower() {
 void VSslSocket::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   reading_ = false;
   input_ = {static_cast<const uint8_t*>(buffer->GetData()), buffer->GetDataLength()};
-  // The system tells of a reset only once, and a write may have been told.
+  // The system reports a reset only once, and that may have been to a write.
   if (input_.empty()) lowerEnd_ = status != 0 ? status : writeFailure_;
   Pump();
 }
@@ -167,8 +167,8 @@ bool VSslSocket::DecryptRecord(std::span<uint8_t>& room) {
   return result == Result::Done;
 }
 
-// Clear text begins behind the peer's close alert or, as some send none, with the first byte that
-// begins no record. In TLS 1.3 the alert looks like data.
+// Clear text begins behind the peer's close alert or, as some peers send none, with the first byte
+// that begins no record. In TLS 1.3 the alert looks like data.
 bool VSslSocket::LeaveTls(std::span<uint8_t>& room) {
   if (!peerClosed_ && !engine_.IsInsideRecord() && input_.empty()) return false;
   if (peerClosed_ || !(engine_.IsInsideRecord() || input_[0] == SSL3_RT_ALERT ||
@@ -184,7 +184,7 @@ bool VSslSocket::LeaveTls(std::span<uint8_t>& room) {
 // The status of a read that finds nothing, once nothing more can come.
 std::optional<SocketStatus> VSslSocket::GetEndOfInput() const {
   if (tlsFailure_ != 0) return tlsFailure_;
-  // Anyone on the path can have added what follows the alert.
+  // What follows the alert isn't authenticated.
   if (peerClosed_ && phase_ == Phase::Established) return 0;
   if (lowerEnd_ == 0u && engine_.IsInsideRecord()) return msg::MessageIncomplete;
   return lowerEnd_;

@@ -68,7 +68,7 @@ uint32_t VSslUserContext::CreateSsl() {
   SSL_set_options(ssl, SSL_OP_CLEANSE_PLAINTEXT);  // the last record may hold a password
   if (flags_ & kOldProtocols) {
     SSL_set_min_proto_version(ssl, 0);
-    SSL_set_security_level(ssl, 0);  // every other one refuses their signatures
+    SSL_set_security_level(ssl, 0);  // higher levels refuse their signatures
   }
   if (flags_ & tls_flag::kNoSessionTickets) SSL_set_num_tickets(ssl, 0);
   SSL_set_session_id_context(ssl, scope_.data(), scope_.size());
