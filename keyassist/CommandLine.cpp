@@ -175,7 +175,7 @@ void TakeProxy(const Reading& option, const char* kind, uint16_t usualPort) {
 enum Form { kFlag, kValue };
 
 struct Option {
-  const char* name;  // in any case; one that is longer than a letter, after one or two dashes
+  const char* name;  // in any letter case; a name longer than a letter may follow two dashes
   Form form;
   void (*take)(const Reading& option);
 };

@@ -21,8 +21,8 @@ class IPublicKeyChannelSink : public IUnknown {
   virtual void OnClosed(const VReportMessageParams& reason) = 0;
 };
 
-// The client's side of the public-key subsystem (RFC 4819), versions 1 and 2. It is asked for under
-// the suite's own name first, then under the standard one. The sink is held until it is closed.
+// The client's side of the public-key subsystem (RFC 4819), versions 1 and 2. The channel asks for
+// the suite's own name first, then for the standard one, and holds its sink until it is closed.
 class PublicKeyChannel final : public VUnknown<IPacketChannelSink> {
  public:
   PublicKeyChannel(IPacketPump& pump, IPublicKeyChannelSink* sink);

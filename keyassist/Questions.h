@@ -6,15 +6,15 @@
 // error.
 
 void ShowOnTerminal(const VReportMessageParams& message);
-// For a text that no question follows. Without a terminal it goes to standard error, apart from the
-// list of -s.
+// For a text that no question follows. Without a terminal it goes to standard error, as the list of
+// -s is on standard output.
 void ShowNotice(const VUnicodeString& text);
 void ShowFailure(const VReportMessageParams& status);  // nothing for identifier 0
 
 // With --noprompt: says so, stops the program and answers false.
 bool MayPrompt(KeyassistUnix& application);
 
-// An empty answer is one. False with --noprompt, and when the input has ended.
+// The answer may be empty. False with --noprompt, and when the input has ended.
 bool AskLine(KeyassistUnix& application, const VUnicodeString& prompt, VUnicodeString& answer,
              bool isHidden = true);
 bool AskYesOrNo(KeyassistUnix& application, const wchar_t* prompt);

@@ -5,9 +5,9 @@
 
 #include "Library/VUtils/net/IInternetAddress.h"
 
-// From the template of a proxy command to the words of a program's call. Blanks and tabs separate
-// words, except between double quotes, which stay in the word. The template is split first, so what
-// is put in never makes more words. No words: it is blank, or ExpandProxyTemplate refuses it.
+// These make the words of a proxy command from its template. Blanks and tabs separate words, except
+// between double quotes, which stay in the word. The template is split first, so a host that is put
+// in never makes more words. No words: the template is blank, or ExpandProxyTemplate refuses it.
 
 std::vector<std::string> ExpandConnectCommand(std::string_view text, std::string_view host,
                                               uint16_t port);

@@ -70,7 +70,8 @@ SocketStatus VProxyCommandSocket::ListenThrough(ISocket& listener, int backlog) 
   constexpr std::chrono::seconds kTimeToFail{1};
   AddressPointer local;
   SocketStatus status = listener.Create(address_ ? address_.Get() : bindAddress_.Get());
-  if (status == 0) status = listener.Bind(nullptr, bindAddress_.Get());  // no sink yet: at once
+  // Without a sink, Bind completes inside the call.
+  if (status == 0) status = listener.Bind(nullptr, bindAddress_.Get());
   listener.SetSink(sink_.Get());
   listener.SetListenSink(listenSink_.Get());
   if (status == 0) status = listener.Listen(backlog);

@@ -5,8 +5,8 @@
 
 #include "Library/VUtils/net/ISocket.h"
 
-// Resolves \b \e \n \r \t and up to three octal digits; before anything else a backslash is
-// dropped.
+// Resolves \b \e \n \r \t and up to three octal digits after a backslash. A backslash before any
+// other character is dropped.
 std::string UnescapeProxyText(std::string_view text);
 
 // Puts the host for %h, the port for %p and one percent sign for two. What is put in isn't scanned

@@ -18,7 +18,7 @@ class VProxyCommandSocket : public ISocket, public ISelectable, public IHostname
 // It can also stand for a listening socket on another machine. The template is then the settings'
 // `prompt`, a command that listens there and forwards each connection to a listener here.
 //
-// Close ends the command's input and waits a few seconds for it to exit; then it stops it.
+// Close ends the command's input, waits a few seconds for the command to exit, and then stops it.
 class VProxyCommandSocket final : public VUnknown<Interface::VProxyCommandSocket> {
  public:
   using Trace = std::function<void(int level, const VUnicodeString& text)>;
@@ -95,11 +95,12 @@ class VProxyCommandSocket final : public VUnknown<Interface::VProxyCommandSocket
   SocketStatus ListenThrough(ISocket& listener, int backlog);
 
   const ProxySettings settings_;
-  // No reference: calls that wait in its queue hold this socket, and it may never run again.
+  // No reference: calls in the loop's queue hold this socket, and if the loop never ran again,
+  // neither would be released.
   VSelector* const selector_;
   const Trace trace_;
   VUnknownPointer<ISocketSink> sink_;
-  ISocketSink* lastSink_ = nullptr;  // also after Close, for the requests that it makes then
+  ISocketSink* lastSink_ = nullptr;  // also after Close, for requests that the owner makes then
   bool isClosed_ = false;
   AddressPointer address_;  // given to Create
 

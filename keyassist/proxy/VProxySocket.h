@@ -11,9 +11,9 @@ namespace Interface {
 class VProxySocket : public ISocket, public ISocketSink {};
 }  // namespace Interface
 
-// What all sockets through a proxy have in common. Asked to connect, one connects its inner socket
-// to the proxy instead and has that open a tunnel; from then on requests pass through, after the
-// bytes that came along with the proxy's last reply. The caller's resolver sink is never called.
+// What all sockets through a proxy have in common. To connect, the socket connects its inner socket
+// to the proxy and has the proxy open a tunnel. From then on requests pass through, but reads first
+// get what came along with the proxy's last reply. The caller's resolver sink is never called.
 //
 // It and the inner socket hold each other until Close.
 class VProxySocket : public VUnknown<Interface::VProxySocket> {

@@ -48,5 +48,5 @@ class VSocksSocket final : public VProxySocket {
   Awaited awaited_ = Awaited::Method;
   AddressPointer bound_, remote_;
   std::optional<void*> acceptContext_;         // while an Accept is open
-  std::optional<SocketStatus> visitorStatus_;  // until it is handed to one
+  std::optional<SocketStatus> visitorStatus_;  // until an Accept takes it
 };
