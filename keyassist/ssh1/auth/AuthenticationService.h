@@ -17,7 +17,7 @@ class AuthenticationService final : public SSH2::Service, public SSH2::IAuthenti
   AuthenticationService(IPacketPump& pump, SSH2::IAuthenticatorUI& ui);
   ~AuthenticationService() override;
 
-  // One count of references for both faces.
+  // Both bases share one reference count.
   int64_t AddRef() override { return Service::AddRef(); }
   int64_t Release() override { return Service::Release(); }
   uint32_t QueryInterface(const InterfaceId& id, void** out) override {
@@ -48,7 +48,7 @@ class AuthenticationService final : public SSH2::Service, public SSH2::IAuthenti
   VUnknownPointer<Authenticator> DropMethod();
   void OnSuccess();
 
-  const SSH2::TransportPointer transport_;  // prompts may hold the service for longer than it does
+  const SSH2::TransportPointer transport_;  // keeps `pump_` while a prompt holds the service
   IPacketPump& pump_;
   VUnknownPointer<SSH2::IAuthenticatorUI> ui_;  // until the log-in is over, either way
   std::deque<VString> untried_;

@@ -10,12 +10,13 @@ class Authenticator : public IUnknown {
  public:
   virtual SSH2::IMethodUI& GetUI() const = 0;
   virtual void Start() = 0;
-  virtual bool OnPacket(SSHPacket&) { return false; }  // not this method's. Throws SSHPacketError
-  virtual void OnFailure() = 0;                        // the server refused the last request
-  virtual void OnDropped() {}                          // it is no longer current
+  // False for a packet that isn't this method's. Throws SSHPacketError.
+  virtual bool OnPacket(SSHPacket&) { return false; }
+  virtual void OnFailure() = 0;  // the server refused the last request
+  virtual void OnDropped() {}    // it is no longer current
 };
 
-// An authenticator with its prompt, the face that the prompt answers to, and further interfaces.
+// An authenticator with its prompt, the interface that the prompt answers to, and further ones.
 template <class Prompt, class Face, class... Others>
 class AuthenticatorWith : public Authenticator, public Face, public Others... {
  public:

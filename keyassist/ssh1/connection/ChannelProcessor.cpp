@@ -180,8 +180,8 @@ void ChannelProcessor::OnData(SSHPacket& packet) {
   GetPump().HoldInput();
 }
 
-// Takes from `data` what the sink has room for. One that has closed opens its window no more, and
-// must not stop the connection.
+// Takes from `data` what the sink has room for. A sink that has closed the channel gets all of it:
+// it opens its window no more, and must not stop the connection.
 void ChannelProcessor::Deliver(SSHPacket::Bytes& data, bool isStderr) {
   while (!data.empty() && (!sink_ || isClosedHere_ || localWindow_ > 0)) {
     const auto sink = sink_;
@@ -233,7 +233,7 @@ uint32_t ChannelProcessor::SendData(SSHPacket::Bytes data) {
   }
 }
 
-// The transport's traces never show data.
+// Without HideChannelData: the transport's traces never show data.
 SSHPacketPointer ChannelProcessor::CreateDataPacket(uint32_t* length, uint32_t) {
   *length = std::min({*length, remoteWindow_, GetRemoteMaxData()});
   if (*length == 0 || !IsOpen()) return {};
@@ -281,7 +281,7 @@ void ChannelProcessor::Close(bool detach, bool) {
   isClosedHere_ = true;
   SendEof();
   if (state_ == State::Open && IsSession()) return EndWith(VReportMessageParams());
-  AdjustWindow(0);  // a closed channel's sink gets what is kept whatever the window
+  AdjustWindow(0);  // a closed channel's sink also gets what its window kept back
   if (!detach) return;
   sink_.Release();
   RejectOpen(OpenFailure::ConnectFailed, VReportMessageParams());  // nobody is left to answer
@@ -296,7 +296,7 @@ void ChannelProcessor::OnServerClose() {
   if (isEndConfirmed_) Finish();
 }
 
-// Without a close of ours before it, it means that the server can take no more data.
+// If this side has sent no close, the confirmation means that the server can take no more data.
 void ChannelProcessor::OnCloseConfirmation() {
   isEndConfirmed_ = true;
   SendEof();

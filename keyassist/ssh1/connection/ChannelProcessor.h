@@ -7,12 +7,12 @@
 
 namespace SSH1 {
 
-// The session or a forwarded connection, with the face of an SSH-2 channel. SSH-1 has no windows,
-// so both are kept here: the remote one is what may wait in the transport's queue, and data beyond
-// the local one stops the transport's input until the sink takes it.
+// The session or a forwarded connection, with the interface of an SSH-2 channel. SSH-1 has no
+// windows, so both are kept here: the remote window limits the data in the transport's queue, and
+// data beyond the local window stops the transport's input until the sink takes it.
 //
 // A forwarded connection has one message for both EOF and close. Each side sends it once and
-// confirms the other's; data may come until the server's.
+// confirms that of its peer; data may come until the server has sent it.
 class ChannelProcessor final : public VUnknown<SSH2::IChannelProcessor> {
  public:
   explicit ChannelProcessor(ConnectionService& service);

@@ -80,7 +80,7 @@ void Transport::OnRead(void*, SocketStatus status, IBuffer* buffer) {
   ContinueReceiving();
 }
 
-// A server that doesn't read our answers isn't read either.
+// If the server doesn't read what is sent to it, nothing more is read from it.
 bool Transport::MayRead() const {
   constexpr size_t kMostQueued = 65536;
   return state_ >= State::Closing && inputHolds_ == 0 && queue_.size() < kMostQueued;
@@ -168,7 +168,7 @@ void Transport::ReleaseOutput() {
   if (--outputHolds_ == 0) WriteQueued();
 }
 
-// Callers that hear of a written packet may send another while this runs. That one is only queued.
+// A packet's sender, told here that it is written, may send another, which is then only queued.
 void Transport::WriteQueued() {
   if (std::exchange(isWriting_, true)) return;
   const Self self = Self::Retain(this);
