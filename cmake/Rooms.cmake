@@ -1,5 +1,4 @@
-# One folder is one target. Each folder's CMakeLists.txt names what it links, and that is the whole
-# map of who may use whom.
+# One folder is one target. Its CMakeLists.txt names the targets that it may use.
 
 add_library(TervoxOptions INTERFACE)
 target_include_directories(TervoxOptions INTERFACE ${PROJECT_SOURCE_DIR})
@@ -22,15 +21,15 @@ endif()
 # Binding at start-up also spares each session process its own look-ups of functions.
 target_link_options(TervoxOptions INTERFACE -Wl,-z,relro,-z,now)
 
-# tervox_room(NAME [EXCEPT source] LINKS target...): the sources of this folder as one static library.
+# tervox_room(NAME [EXCEPT source] LINKS target...): this folder's sources as one static library.
 function(tervox_room name)
   cmake_parse_arguments(ROOM "" "EXCEPT" "LINKS" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   list(REMOVE_ITEM sources ${CMAKE_CURRENT_SOURCE_DIR}/${ROOM_EXCEPT})
   if(sources)
     add_library(${name} STATIC ${sources})
-    # Most of a build is reading the same headers again. With the sanitizers files stay alone, which
-    # keeps each one's includes honest.
+    # Most of a build is reading the same headers again. With the sanitizers each file is compiled
+    # alone, which finds missing includes.
     if(NOT TERVOX_SANITIZE)
       set_target_properties(${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 0)
     endif()

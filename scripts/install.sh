@@ -5,7 +5,7 @@
 set -euo pipefail
 
 umask 022
-# On a full disk it fails here, and leaves the programs that run whole.
+# If the disk is too full, this trial fails, and the installed programs stay whole.
 trial=$(mktemp -d /usr/local/.tervox-XXXXXX)
 trap 'rm -rf "$trial"' EXIT
 DESTDIR=$trial cmake --install "$1" --strip >/dev/null

@@ -1,6 +1,6 @@
 #!/bin/bash
-# Runs the daemons for somebody who wants to try them: on 127.0.0.1, with one user and a new
-# password, and with all their files in one folder. Ctrl-C ends them. `./dev run` calls this.
+# Runs the daemons for a trial: on 127.0.0.1, with one user and a new password, and with all their
+# files in one folder. Ctrl-C ends them. `./dev run` calls this.
 #
 #   run_here.sh BUILD_FOLDER FOLDER
 set -euo pipefail
@@ -12,7 +12,7 @@ folder=$(realpath -m "$2")
 account=${SUDO_USER:-$(stat -c %U "$(dirname "$folder")")}
 runuser -u "$account" -- test -w "$(dirname "$folder")" 2>/dev/null || account=root
 
-# The folders are the caller's, so that he can delete what root writes into them.
+# The folders belong to the calling user, who can then delete what root writes into them.
 make_folder() {
   install -d -m "$1" -o "$account" -g "$(id -g "$account")" "$2"
 }
@@ -22,7 +22,7 @@ flock --nonblock 9 || { echo "It runs already: $(<"$folder/lock")." && exit 1; }
 terminal=$(tty) || terminal="without a terminal"
 echo "process $$, $terminal" >"$folder/lock"
 
-# The first from this one on that nobody listens on.
+# free_port PORT: prints the first free port from this one on.
 free_port() {
   local port=$1
   while (: <"/dev/tcp/127.0.0.1/$port") 2>/dev/null; do ((++port)); done
@@ -77,14 +77,14 @@ stop() {
   local daemon
   trap '' INT TERM HUP # a second Ctrl-C would leave daemons behind
   for daemon in $(cat "$folder"/*.pid 2>/dev/null); do
-    # Sessions would outlive it.
+    # The daemon's sessions would outlive it.
     kill $(cat "/proc/$daemon/task/$daemon/children") "$daemon" || true
   done
   kill $(jobs -p) 2>/dev/null || true
   [[ ! $copied_pages ]] || rm -r "$copied_pages"
 }
 trap stop EXIT
-# It may come even before `stop` begins.
+# A second Ctrl-C may come even before `stop` begins.
 trap "trap '' INT TERM HUP; exit" INT TERM HUP
 
 # start PROGRAM [WRAPPER...]
@@ -101,8 +101,8 @@ start() {
 start tervoxd
 start tervox-ftpsd
 
-# The HTTPS daemon has a fixed folder for its pages. In a mount namespace of its own, the checkout's
-# lie there for it alone.
+# The HTTPS daemon has a fixed folder for its pages. In a mount namespace of its own, it finds those
+# of the checkout there.
 pages=$(realpath "$(dirname "$0")/../httpsd/web")
 place=/usr/local/etc/HttpsFiles
 with_pages=(unshare --mount sh -ec '
