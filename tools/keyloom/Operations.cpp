@@ -118,9 +118,9 @@ bool SavePublicKey(KeyFileFormat format, const VUnicodeString& path, const Publi
          ComplainOfFile(msg::PublicKeySaveFailed, path, file->GetLastError());
 }
 
-// Whether writing there would destroy a private key other than `kept`. The user is asked only about
-// private keys, which can't be made again: after -y and -x, the name is easily taken for that of
-// the key to read.
+// Whether writing to `path` would destroy a private key other than `kept`. Users easily take the
+// name after -y and -x for that of the key to read. They are asked only about private keys, which
+// can't be made again.
 bool HoldsPrivateKey(const VUnicodeString& path, const PublicKey* kept = nullptr) {
   VReportMessageParams error;
   if (!VFileStatus(path.c_str()).IsRegularFile()) return false;

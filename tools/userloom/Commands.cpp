@@ -127,7 +127,7 @@ bool RunFile(const VUnicodeString& path, UserDatabaseFile& database, IReportMess
     error.CopyFrom(&message);
     return false;
   };
-  // Looked at first: opening a pipe would wait for its other end.
+  // Opening a pipe would block until its other end is opened.
   const VFileStatus status(path.c_str());
   if (status.Exists() && !status.IsRegularFile()) return fail(msg::FileNotValid);
   VTextFile file;

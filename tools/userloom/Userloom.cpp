@@ -45,7 +45,7 @@ VReportMessageParams AddUsage(const VReportMessageParams& error) {
       .With(MakeUsage().GetTextTrimmed());
 }
 
-// The option may only come first.
+// --config may only come first.
 Command ParseCommandLine(const VArray<VUnicodeString>& words, VUnicodeString& configPath,
                          VReportMessageParams& error) {
   size_t first = 0;
@@ -86,8 +86,8 @@ Names ListNames(const UserDatabase& database, bool ofUsers) {
   return names;
 }
 
-// Homes go by the name alone. The next user of that name gets the files in it, and the keys there
-// open that user's account.
+// A home depends on the user's name alone. The next user of that name gets the files in it, and the
+// keys there open that user's account.
 void TellOfHomes(const Names& names, const Names& others, const KovelConfig& config, uint32_t id) {
   for (const VUnicodeString& name : names) {
     VUnicodeString home = config.UserDatabaseHomeDirectory;
@@ -98,8 +98,8 @@ void TellOfHomes(const Names& names, const Names& others, const KovelConfig& con
   }
 }
 
-// Warns of each name that isn't among `others` and that a Unix account has, too: the internal one
-// hides it. Access lists find names in any letter case.
+// Warns of each name that isn't among `others` and that a Unix account or group has, too: an
+// internal user or group hides that of Unix. Access lists find names in any letter case.
 void TellOfSystemAccounts(const Names& names, const Names& others, bool areUsers, uint32_t id) {
   for (const VUnicodeString& name : names) {
     if (others.contains(name)) continue;
