@@ -429,13 +429,13 @@ TEST_F(RootRightsTest, LinksThatLeadOutTellNothing) {
                                  ENOENT, ENOENT};
     for (size_t i = 0; i < std::size(results); ++i) EXPECT_EQ(results[i], expected[i]) << i;
     if (!isLink) {
-      listedUser->switches = 0;
       EXPECT_EQ(Run([&](auto done) {
                   files->CreateDirectory(VString(path) + "/x", SSH2::SftpAttrib(3), done);
                 }),
                 static_cast<uint32_t>(ENOENT));
-      EXPECT_LT(listedUser->switches, 6);  // the answer comes at once
     }
+    // Otherwise the server would wait for this folder, and the delay would tell.
+    EXPECT_FALSE(files->IsParentMissing(VString(path) + "/x"));
   }
   // Within the roots the reason is told.
   EXPECT_EQ(Write("/open/file/x", kOpenOrCreate), static_cast<uint32_t>(ENOTDIR));

@@ -108,14 +108,10 @@ class RootsTest : public testing::Test {
     }
     bool Exists() const override { return exists; }
     bool IsInternalUser() const override { return isInternal; }
-    bool ImpersonateRaw() override {
-      ++switches;
-      return exists && seteuid(uid) == 0;
-    }
+    bool ImpersonateRaw() override { return exists && seteuid(uid) == 0; }
     bool RevertRaw() override { return seteuid(0) == 0; }
 
     bool exists = true, isInternal = false;
-    int switches = 0;               // to the user's identity
     std::function<void()> onCheck;  // runs after a path was resolved, and before it is used
   };
 
