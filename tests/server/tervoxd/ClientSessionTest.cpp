@@ -8,7 +8,7 @@ namespace {
 
 const auto* const kLibrary = testing::AddGlobalTestEnvironment(new SSH2::LibraryEnvironment);
 
-// Lets everybody in.
+// Logs in every client without asking for anything.
 class OpenDoor final : public SSH2::Service {
  public:
   explicit OpenDoor(SSH2::IPacketPump& pump) : pump_(pump) {}
@@ -60,8 +60,7 @@ class ClientSessionTest : public SessionTest, public SSH2::TransportPair {
     clock_.Set(VGetSystemTimeAsFileTime() + seconds * kFileTimeSecond);
     timers_->RunDueTimers();
   }
-  // Whether the client hears something new of the server.
-  bool HearsMore() {
+  bool ReceivesMore() {
     return RunUntil(
         [&, before = client->GetBytesReceived()] { return client->GetBytesReceived() > before; });
   }
@@ -76,9 +75,9 @@ TEST_F(ClientSessionTest, TimersKeepTheConnectionAliveAndItsKeysFresh) {
   for (int i = 0; i < 2; ++i) {
     log_->texts.clear();
     Pass(250);
-    EXPECT_TRUE(HearsMore());
+    EXPECT_TRUE(ReceivesMore());
     Pass(250);
-    EXPECT_TRUE(HearsMore());
+    EXPECT_TRUE(ReceivesMore());
     EXPECT_EQ(Join(log_->texts), "");
     Pass(100);
     EXPECT_TRUE(RunUntil([&] { return Join(log_->texts).ends_with("to STATE_CONNECTION\n"); }));

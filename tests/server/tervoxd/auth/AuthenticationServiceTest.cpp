@@ -16,7 +16,7 @@ TEST_F(AuthenticationServiceTest, OffersWhatIsAllowedAndRegistered) {
     VStringArray allowed;
     const char* offered;
   } cases[] = {
-      // The key exchange wasn't one of GSSAPI.
+      // "gssapi-keyex" is only offered after a key exchange with GSSAPI.
       {config->AuthenticationsAllowed, "failure [publickey,password,gssapi-with-mic]"},
       {{L"keyboard-interactive", L"none", L"publickey"},
        "failure [publickey,keyboard-interactive]"},
@@ -36,7 +36,7 @@ TEST_F(AuthenticationServiceTest, LogsInOnceAllRequiredMethodsHaveSucceeded) {
   EXPECT_EQ(client.LogInByPassword("bob", "secret"), "failure [gssapi-with-mic]");
   EXPECT_EQ(LogInByGssapi(client, "bob"), "success, compression");
 
-  // A password that has expired is changed by questions.
+  // A password that fails may have expired. By keyboard-interactive the user can change it.
   Allow(*config, {L"password", L"keyboard-interactive", L"gssapi-with-mic"});
   LoginClient other;
   EXPECT_EQ(LogInByGssapi(other, "bob"), "failure [password] partial");
@@ -60,7 +60,7 @@ TEST_F(AuthenticationServiceTest, ForgetsWhatSucceededForAnotherUserOrService) {
             "disconnect 14 Maximum authentication retries for user ann exceeded.");
 }
 
-// Whatever a method says after it was dropped is about somebody else.
+// The verdict of a cancelled method may be about another user than the one who now logs in.
 TEST_F(AuthenticationServiceTest, IgnoresLateVerdicts) {
   LoginClient client;
   client.Request("bob", "gssapi-with-mic");
@@ -99,7 +99,7 @@ TEST_F(AuthenticationServiceTest, EndsAfterTooManyFailures) {
   for (int i = 0; i < 40; ++i) patient.LogInByPassword("bob", "wrong");
   EXPECT_EQ(patient.LogInByPassword("bob", "secret"), "success, compression");
   banned.session->isBanned = true;
-  banned.user.ownName = L"robert";  // which the client is not to learn
+  banned.user.ownName = L"robert";  // the client must not learn it
   EXPECT_EQ(banned.LogInByPassword("bob", "wrong"),
             "disconnect 14 Maximum authentication retries for user bob exceeded.");
 }
@@ -109,7 +109,7 @@ TEST_F(AuthenticationServiceTest, AnswersWhatTheAccountAllows) {
   const struct {
     AccountOutcome outcome;
     std::string answer;
-    int delays;  // for as long as a wrong password has, too
+    int delays;  // refusals that take as long as that of a wrong password
   } cases[] = {
       {AccountOutcome::Allowed, "success, compression", 0},
       {AccountOutcome::UnknownError, refused, 1},
@@ -134,8 +134,8 @@ TEST_F(AuthenticationServiceTest, AnswersWhatTheAccountAllows) {
   EXPECT_EQ(client.Request("root", "none"), "disconnect 11 Connection closed.");
 }
 
-// Their own configuration is known once a password is to be looked into, or another method has
-// succeeded.
+// A user's own configuration comes into force before a password is checked, or once another method
+// has succeeded.
 TEST_F(AuthenticationServiceTest, HoldsUsersToTheirOwnMethods) {
   LoginClient client;
   client.session->userConfig = std::make_shared<KovelConfig>();
@@ -150,7 +150,7 @@ TEST_F(AuthenticationServiceTest, HoldsUsersToTheirOwnMethods) {
   EXPECT_EQ(client.LogInByPassword("ann", "secret"), "success, compression");
 }
 
-TEST_F(AuthenticationServiceTest, DisconnectsWhoBreaksTheProtocol) {
+TEST_F(AuthenticationServiceTest, DisconnectsClientsThatBreakTheProtocol) {
   const auto never = [](const std::string& name) {
     return "disconnect 2 Server received packet " + name +
            ", which should never be sent by the client";
@@ -195,7 +195,7 @@ TEST_F(AuthenticationServiceTest, SendsTheBanner) {
   config->EnableAuthenticationBanner.SetValue(false);
   LoginClient client;
   EXPECT_EQ(client.Take(), "");
-  client.user.SetPamMessage("Expires soon");  // no choice of the configuration
+  client.user.SetPamMessage("Expires soon");  // sent even if banners are disabled
   EXPECT_EQ(client.LogInByPassword("bob", "secret"), "banner Expires soon\n, success, compression");
 }
 
@@ -217,7 +217,7 @@ TEST_F(AuthenticationServiceTest, ComparesPasswordsExactly) {
   EXPECT_TRUE(logIn("gr\xFCn", "gr\xFCn"));
   EXPECT_FALSE(logIn("", std::string_view("\0x", 2)));
 
-  // What the locale can't express must not become the same as something else.
+  // A character that the locale can't express must not match its substitute.
   config->EncodeAuthDataAsUTF8.SetValue(true);
   setlocale(LC_CTYPE, "C");
   EXPECT_TRUE(logIn("secret", "secret"));

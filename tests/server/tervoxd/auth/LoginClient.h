@@ -14,7 +14,7 @@
 #include "tests/support/FakeServer.h"
 #include "tests/support/FakeSession.h"
 
-// A user who logs in as a test wants.
+// A user whose log-in goes as the test says.
 class LoginUser : public FakeUser {
  public:
   LoginUser() : FakeUser(L"") {}
@@ -23,7 +23,7 @@ class LoginUser : public FakeUser {
   AccountOutcome outcome = AccountOutcome::Allowed;
   bool isKnown = true, isInternal = false;
   VUnicodeString deniedName;
-  VUnicodeString ownName;  // that of the account, where clients know it by another
+  VUnicodeString ownName;  // the account's, if the client gives another one
   int delayedRefusals = 0;
   VString pamService;
   std::function<PamSession*()> startPam;
@@ -66,7 +66,7 @@ class LoginUser : public FakeUser {
   std::unique_ptr<SSH2::PublicKey> key_;
 };
 
-// Under the server's configuration, until the user is known to have one of his own.
+// Has the server's configuration until that of the user comes into force.
 class LoginSession final : public FakeSession, public SSH2::ITransportSink {
  public:
   LoginSession() : FakeSession(MakeObject<LoginUser>()) { DropUserSubconfiguration(); }
@@ -75,7 +75,7 @@ class LoginSession final : public FakeSession, public SSH2::ITransportSink {
 
   LoginUser& User() const { return static_cast<LoginUser&>(*user); }
 
-  // One count of references for both faces.
+  // Both base classes share one reference count.
   uint32_t QueryInterface(const InterfaceId& id, void** out) override {
     return FakeSession::QueryInterface(id, out);
   }
@@ -118,9 +118,9 @@ class LoginClient final : public SSH2::FakePacketPump {
     }
   }
 
-  // What was sent since the last call.
+  // What the client has been sent since the last call.
   std::string Take() { return std::exchange(sent_, {}); }
-  // What it brings at once.
+  // Returns what the service answers at once.
   std::string Send(const PacketPointer& packet) {
     packet->SetReadPosition(1);
     if (!isDisconnected && !service_->OnPacket(*packet)) sent_ += "unknown";
@@ -146,7 +146,7 @@ class LoginClient final : public SSH2::FakePacketPump {
   const VUnknownPointer<LoginSession> session = MakeObject<LoginSession>();
   LoginUser& user = session->User();
   bool isDisconnected = false;
-  std::string lastMessage;  // whole
+  std::string lastMessage;  // its bytes
 
   // IPacketPump
   using IPacketPump::SendPacket;

@@ -34,7 +34,7 @@ class HeldMethod final : public Authenticator {
   const VString name_;
 };
 
-// Clients that log in under one configuration. Beside our own methods there are two of GSSAPI.
+// Clients that log in under one configuration. `HeldMethod` stands in for the GSSAPI methods.
 class LoginTest : public testing::Test {
  protected:
   static void SetUpTestSuite() {

@@ -12,7 +12,7 @@ namespace {
 
 using Asked = std::vector<std::pair<int, const char*>>;  // style and text
 
-// What PAM does, on its own thread: each call has a name.
+// What PAM does on its own thread. `call` is the name that ScriptedPam.cpp gives to the call.
 std::function<int(const std::string& call)> script;
 pam_handle_t* handle;
 
@@ -120,14 +120,14 @@ TEST_F(PamAuthenticatorTest, LetsPamTalkToTheClient) {
                        " account: change:n account: credentials: ");
 }
 
-TEST_F(PamAuthenticatorTest, RefusesWhomPamRefuses) {
+TEST_F(PamAuthenticatorTest, RefusesUsersThatPamRefuses) {
   for (const std::string refusing : {"authenticate", "account"}) {
     script = [&](const std::string& call) {
       return call == refusing ? PAM_PERM_DENIED : PAM_SUCCESS;
     };
     EXPECT_EQ(Begin(), "failure [keyboard-interactive]") << refusing;
   }
-  // An expired password hides the rest of the rules until it is changed.
+  // PAM may check the other account rules only after an expired password has been changed.
   bool isChanged = false;
   script = [&](const std::string& call) {
     if (call == "change") isChanged = true;
@@ -135,12 +135,12 @@ TEST_F(PamAuthenticatorTest, RefusesWhomPamRefuses) {
     return isChanged ? PAM_PERM_DENIED : PAM_NEW_AUTHTOK_REQD;
   };
   EXPECT_EQ(Begin(), "failure [keyboard-interactive]");
-  // Nor is he let in as another one, for whom a module has asked.
+  // If a module changes the user name, the log-in fails.
   script = [](const std::string&) { return pam_set_item(handle, PAM_USER, "root"); };
   EXPECT_EQ(Begin(), "failure [keyboard-interactive]");
 }
 
-// The questions are everybody's, and nothing that PAM says of his account lets him in.
+// PAM asks internal users the same questions as all others, but its verdict doesn't let them in.
 TEST_F(PamAuthenticatorTest, AsksInternalUsersForTheirOwnPassword) {
   client->user.isInternal = true;
   script = [](const std::string&) {
@@ -187,7 +187,7 @@ TEST_F(PamAuthenticatorTest, TakesOnlyTheAnswersThatWereAskedFor) {
     EXPECT_EQ(result, PAM_CONV_ERR);
   }
 
-  // Nor is one kept for later, from before the question is out or from after the answer.
+  // An answer that comes before the question, or after another answer, isn't kept for later.
   client->isDisconnected = false;
   client->Request("bob", "keyboard-interactive");
   EXPECT_EQ(client->Send(MakeAnswer(2, {"secret", "1"})), never);
@@ -210,8 +210,8 @@ TEST_F(PamAuthenticatorTest, AsksOnlyWhatItUnderstands) {
   EXPECT_EQ(results, std::vector<int>(3, PAM_CONV_ERR));
 }
 
-// Bob answers for himself and names root at once. PAM is done with Bob before root is looked at,
-// and what it says of him is nothing to root.
+// A client may answer PAM's question as bob and then name ann at once. PAM must be done with bob
+// before the server looks at ann, and its verdict on bob must not count for ann.
 TEST_F(PamAuthenticatorTest, NeverCreditsAnotherUser) {
   std::atomic<bool> isAtWork = false;
   std::atomic<int> decided = 0;
@@ -229,9 +229,9 @@ TEST_F(PamAuthenticatorTest, NeverCreditsAnotherUser) {
     while (loop->RunOnce(nullptr, 0), !client->Take().empty()) ADD_FAILURE();
   };
 
-  EXPECT_EQ(Begin(), "ask [] Password:");  // waiting for the client
+  EXPECT_EQ(Begin(), "ask [] Password:");  // PAM waits for the client
   expectNothingFor("ann");
-  EXPECT_EQ(Begin(), "ask [] Password:");  // at work on his answer
+  EXPECT_EQ(Begin(), "ask [] Password:");  // PAM works on the answer
   client->Send(MakeAnswer(1, {"secret"}));
   expectNothingFor("ann");
   EXPECT_EQ(decided, 2);
@@ -241,7 +241,7 @@ TEST_F(PamAuthenticatorTest, NeverCreditsAnotherUser) {
     return PAM_SUCCESS;
   };
   client->Request("bob", "keyboard-interactive");
-  while (decided < 3) std::this_thread::yield();  // it has said yes, and nobody heard it yet
+  while (decided < 3) std::this_thread::yield();  // PAM has accepted bob; the service doesn't know yet
   expectNothingFor("ann");
 
   script = [](const std::string&) { return Ask({{PAM_PROMPT_ECHO_OFF, "Password:"}}); };

@@ -41,7 +41,7 @@ std::string AskAnew(const char* algorithm, const SSH2::PublicKey& key) {
 struct Signing {
   const char* user = "bob";
   const char* signedUser = "bob";
-  const char* algorithm = nullptr;  // the announced one
+  const char* algorithm = nullptr;  // null for the announced one
   bool withLength = true;           // of the session's identifier
 };
 
@@ -98,7 +98,7 @@ TEST_F(PublicKeyAuthenticatorTest, AcceptsStoredKeys) {
     for (const char* const algorithm : algorithms) {
       LoginClient client;
       EXPECT_EQ(Ask(client, algorithm, key->GetPublicKey()), std::string("good ") + algorithm);
-      // The answer repeats what it answers.
+      // The answer repeats the algorithm and the key of the request.
       SSHPacket expected;
       expected.PutByte(SSH2::SSH_MSG_USERAUTH_PK_OK);
       expected.PutString(algorithm);
@@ -161,7 +161,7 @@ TEST_F(PublicKeyAuthenticatorTest, HoldsSignaturesToTheAllowedAlgorithms) {
   }
 }
 
-// What they may log in with is known once they have.
+// A user's own configuration comes into force only once the signature has been checked.
 TEST_F(PublicKeyAuthenticatorTest, HoldsUsersToTheirOwnAlgorithms) {
   const KeyPointer key = MakeKey("ssh-rsa", 1024);
   Store(*key);
@@ -195,7 +195,7 @@ TEST_F(PublicKeyAuthenticatorTest, RefusesWeakAndBrokenKeys) {
   Store(*key);
   SSH2::RSAPublicKey withThree(static_cast<const SSH2::RSAPublicKey&>(key->GetPublicKey()));
   ASSERT_TRUE(withThree.SetNumbers(withThree.GetModulus(), 3));
-  // Agents offer whatever they have.
+  // Agents offer all their keys, so a refused offer doesn't count as a failed log-in.
   EXPECT_EQ(AskAnew("ssh-rsa", withThree), kNotCounted);
   EXPECT_EQ(AskAnew("ssh-ed25519", key->GetPublicKey()), kNotCounted);
   config->PublicKeyTypeRSAMinimumBitSize.SetValue(1025);
@@ -204,7 +204,7 @@ TEST_F(PublicKeyAuthenticatorTest, RefusesWeakAndBrokenKeys) {
   EXPECT_EQ(client.Request("bob", "publickey"), kCounted);
 }
 
-// A user without any key offers one, and proves by his password that it's his.
+// The first key of a user is saved if the user also gives the password.
 TEST_F(PublicKeyAuthenticatorTest, SavesAFirstKeyOncePasswordAndKeyAreProved) {
   config->AllowAutomaticPublicKeySaving.SetValue(true);
   const KeyPointer key = MakeKey("ssh-ed25519"), other = MakeKey("ssh-ed25519");
@@ -233,7 +233,7 @@ TEST_F(PublicKeyAuthenticatorTest, SavesAFirstKeyOncePasswordAndKeyAreProved) {
   EXPECT_EQ(offer(client, *key), kSuccess);
   EXPECT_EQ(Ask(late, "ssh-ed25519", other->GetPublicKey()), kNotCounted);
 
-  // The same file, which others could change, was no key, and gives way.
+  // A key file that other users could change doesn't count, and is replaced.
   const std::string path = keys + "/" + VWideToLocale(GetKeyFileName(key->GetPublicKey()));
   ASSERT_EQ(chmod(path.c_str(), 0664), 0);
   LoginClient again;
