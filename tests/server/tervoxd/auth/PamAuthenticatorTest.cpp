@@ -241,7 +241,7 @@ TEST_F(PamAuthenticatorTest, NeverCreditsAnotherUser) {
     return PAM_SUCCESS;
   };
   client->Request("bob", "keyboard-interactive");
-  while (decided < 3) std::this_thread::yield();  // PAM has accepted bob; the service doesn't know yet
+  while (decided < 3) std::this_thread::yield();  // PAM accepts bob; the service isn't told yet
   expectNothingFor("ann");
 
   script = [](const std::string&) { return Ask({{PAM_PROMPT_ECHO_OFF, "Password:"}}); };

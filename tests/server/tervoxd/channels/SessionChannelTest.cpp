@@ -18,7 +18,7 @@ struct SessionChannel : SessionChannelTest {
   SessionChannel() { mkfifo(gate.c_str(), 0600); }
   void OpenGate() { WriteTestFile(gate, "\n"); }
 
-  // As the key says with which the user has logged in.
+  // The user has logged in with a key that has this attribute.
   void AllowOnly(const wchar_t* attribute, const wchar_t* value) {
     auto key = SSH2::CreatePublicKey("ssh-ed25519");
     key->SetAttribute(attribute, value);
@@ -54,7 +54,7 @@ TEST_F(SessionChannel, GivesEachRequestOneAnswer) {
   session->config->X11AllowForwarding.SetValue(true);
   session->config->X11ListenAddresses.SetValue({L"127.0.0.1"});
   expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1");
-  // These would be commands to xauth.
+  // xauth would take the second line for a command.
   expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1", "00\nremove :0", 0);
   expect(failure, "x11-req", false, "MIT-MAGIC-COOKIE-1\n", "00", 0);
 
@@ -103,7 +103,7 @@ TEST_F(SessionChannel, RunsOnlyWhatTheKeyAllows) {
 }
 
 // Terminals are few, and all users share them.
-TEST_F(SessionChannel, WhoMayRunNothingGetsNothingForPrograms) {
+TEST_F(SessionChannel, UsersWhoMayRunNoProgramGetNoTerminalOrForwarding) {
   WriteTestFile(folder / "sub",
                 "X11AllowForwarding yes\nAccessControl { Sftp { AllowUsers { * } } }");
   VReportMessageParams error;
@@ -142,7 +142,7 @@ TEST_F(SessionChannel, SendsNoMoreThanTheClientTakes) {
   EXPECT_EQ(last[last.size() - 2], "eof 7");
 }
 
-TEST_F(SessionChannel, HoldsTheProgramWhileTheLineIsSlow) {
+TEST_F(SessionChannel, HoldsTheProgramWhileTheConnectionIsSlow) {
   Open(/*window=*/UINT32_MAX);
   connection.isStuck = true;
   Request("exec", "yes; echo done");
@@ -154,7 +154,7 @@ TEST_F(SessionChannel, HoldsTheProgramWhileTheLineIsSlow) {
 }
 
 TEST_F(SessionChannel, HoldsTheClientWhileTheProgramDoesNotRead) {
-  const TestClock clock(VTime(1'000'000));  // each second he would get what was taken
+  const TestClock clock(VTime(1'000'000));  // stopped, as an adjust is also due each second
   constexpr size_t kSize = 10'000'000;
   Open();
   Request("exec", "read x < " + gate + "; wc -c");
@@ -196,7 +196,7 @@ TEST_F(SessionChannel, WritesWhatCameBeforeTheClose) {
   EXPECT_EQ(ReadTestFile(path).size(), kSize);
 }
 
-TEST_F(SessionChannel, EmptiesATerminalThatOthersHaveOpen) {
+TEST_F(SessionChannel, EmptiesATerminalThatAnotherProcessHasOpen) {
   Open(/*window=*/100);
   Request("pty-req", "xterm", 80, 24, 0, 0, kNoModes);
   Request("exec", "trap '' HUP; (read x < " + gate + "; echo late) & seq -w 1000");
@@ -240,7 +240,7 @@ TEST_F(SessionChannel, SignalsReachAllOfTheProgram) {
   EXPECT_EQ(std::ranges::count(lines, "request 7 exit-signal no"), 1);
 }
 
-TEST_F(SessionChannel, TakesScpForItsOwnWithADirectionOnly) {
+TEST_F(SessionChannel, RunsTheBuiltInScpOnlyIfADirectionIsGiven) {
   RegisterExecCommand("scp", [](auto&&...) { return VUnknownPointer<IUnknown>(); });
   const std::pair<const char*, const char*> cases[] = {
       {"scp -t a", "failure 7"},      {"scp  -v -r -f a", "failure 7"},
@@ -258,8 +258,8 @@ TEST_F(SessionChannel, TakesScpForItsOwnWithADirectionOnly) {
   }
 }
 
-// Such as one that asks for a password while its streams are files.
-TEST_F(SessionChannel, HearsAProgramThatComesBackToItsTerminal) {
+// A program whose streams are files may open its terminal to ask for a password.
+TEST_F(SessionChannel, ReadsFromAProgramThatOpensItsTerminalAgain) {
   Open();
   Request("pty-req", "xterm", 80, 24, 0, 0, kNoModes);
   Request("exec", "echo; exec <&- >&- 2>&-; read x < " + gate + "; seq -w 10000 > /dev/tty");

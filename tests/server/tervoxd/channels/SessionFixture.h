@@ -40,8 +40,8 @@ class SessionChannelTest : public UserTest {
     }
   }
 
-  // Runs the server until the client has got such a message. All that he has got since the last
-  // call.
+  // Runs the server until the client has received a message that begins so. Returns all messages
+  // since the last call.
   SSH2::Lines RunUntil(const std::string& beginning) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
     SSH2::Lines lines;

@@ -31,8 +31,8 @@ struct LocalForwardTest : testing::Test {
     SetServerConfig(nullptr);
   }
 
-  // The server's answer, within some seconds, to a client who wants to be connected to a port where
-  // nobody listens.
+  // The server's answer, within some seconds, to a client that asks for a connection to a closed
+  // port.
   Lines Open(const char* host) {
     FakeConnection connection;
     const auto channel = MakeObject<TcpChannel>(connection, *MakeObject<LocalForward>(*session));
@@ -68,7 +68,7 @@ TEST_F(LocalForwardTest, TargetsHaveOnlyNamesThatLeadBackToThem) {
   EXPECT_EQ(Open("misspelt.example"), kNotConnected);
 }
 
-TEST_F(LocalForwardTest, OtherNamesOfTargetsAreThoseThatWereAskedFor) {
+TEST_F(LocalForwardTest, AliasesCountOnlyForNamesWithoutADomain) {
   session->portForwardFilters.AddEntry(L"H,allow,www.example,0");
   server.resolver.addresses = {
       {"www.example", "127.0.0.1"}, {"www", "127.0.0.1"}, {"www.client.example", "127.0.0.1"}};
@@ -95,12 +95,12 @@ TEST_F(LocalForwardTest, DenialsHoldForAllNamesOfTargets) {
   EXPECT_EQ(Open("alias-in-farm.example"), kFiltered);
   EXPECT_EQ(Open("open.example"), kNotConnected);  // the first match decides
   EXPECT_EQ(Open("free.example"), kNotConnected);
-  EXPECT_EQ(Open("127.0.0.4"), kFiltered);  // which has no name, and may be in the farm
+  EXPECT_EQ(Open("127.0.0.4"), kFiltered);  // without a name, it may be in *.farm.example
   server.resolver.addresses["alias-in-farm.example"] = "127.0.0.4";
   EXPECT_EQ(Open("alias-in-farm.example"), kFiltered);
 }
 
-TEST_F(LocalForwardTest, DenialsOutlastTheirNameServer) {
+TEST_F(LocalForwardTest, DenialsHoldWhileTheNameServerFails) {
   for (const wchar_t* const entry :
        {L"N,allow,127.0.0.3/32,0", L"H,deny,host.example,0", L"N,allow,127.0.0.0/8,0"}) {
     session->portForwardFilters.AddEntry(entry);
@@ -117,7 +117,7 @@ TEST_F(LocalForwardTest, ClientMayLeaveBeforeTheTargetIsFound) {
   session->portForwardFilters.AddEntry(L"H,deny,host.example,0");
   server.resolver.addresses = {{"friend.example", "127.0.0.1"}};
   server.resolver.isSlow = true;
-  EXPECT_EQ(Open("127.0.0.1"), kNotConnected);  // no name decides
+  EXPECT_EQ(Open("127.0.0.1"), kNotConnected);  // the address alone decides
   for (const char* const host : {"friend.example", "nobody.example"}) {
     EXPECT_EQ(Open(host), Lines());
     server.resolver.AnswerAtLast();

@@ -14,8 +14,7 @@
 #include "tests/support/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
 
-// A client whose every byte, and the moment when it comes, is the test's. Relative paths begin in
-// its folder.
+// A client whose every byte is sent by the test. Relative paths begin in `folder`.
 class ScpConversationTest : public testing::Test {
  protected:
   ScpConversationTest() {
@@ -83,7 +82,7 @@ TEST_F(ScpConversationTest, AnswersMayComeAheadAndDataWaitsForTheWindow) {
   WriteTestFile(folder / "a", text);
   WriteTestFile(folder / "b", "");
   Run("scp -f a b", 1000);
-  // He can't write «a» after all, which mustn't get into it.
+  // The client reports that it can't write «a». The server's answer must not get into the data.
   Say(kOk + kOk + "\1no room\n" + kOk + kOk + kOk);
   std::string heard = Hear();
   EXPECT_EQ(heard.size(), 1000u);
@@ -96,7 +95,7 @@ TEST_F(ScpConversationTest, AnswersMayComeAheadAndDataWaitsForTheWindow) {
   EXPECT_TRUE(IsClosed());
 }
 
-TEST_F(ScpConversationTest, NoMoreIsReadThanTheLineTakes) {
+TEST_F(ScpConversationTest, NoMoreIsReadThanTheConnectionTakes) {
   constexpr size_t kSize = 10 << 20;
   WriteTestFile(folder / "a", std::string(kSize, 'x'));
   Run("scp -f a");
@@ -172,8 +171,8 @@ TEST_F(ScpConversationTest, EveryStepOfAnUploadHasOneAnswer) {
   EXPECT_TRUE(IsClosed());
 }
 
-// The client may be reading it, when he copies a file onto itself. An upload that breaks off leaves
-// the rest, as somebody else may have stored the file since.
+// If a user copies a file onto itself, the client still reads it during the upload. An upload that
+// breaks off leaves the rest, as another client may have stored the file anew meanwhile.
 TEST_F(ScpConversationTest, AFileKeepsItsContentUntilItIsWrittenOver) {
   const std::string path = folder / "a", old = "old content";
   for (const std::string size : {"3", "5"}) {
@@ -199,7 +198,7 @@ TEST_F(ScpConversationTest, AFileKeepsItsContentUntilItIsWrittenOver) {
   EXPECT_EQ(ReadTestFile(path), "fre content");
 }
 
-// Whoever asks and asks without reading the answers doesn't fill the memory.
+// A client that sends requests but doesn't read the answers must not fill the memory.
 TEST_F(ScpConversationTest, AnswersThatNobodyTakesEndTheTransfer) {
   Run("scp -t missing/a", 100);
   int asked = 0;
