@@ -21,7 +21,7 @@ TEST(OpenFlagsTest, OldOnesAreTranslated) {
       {0, 2, 2, 0},  // for attributes alone: keeps no writer out
       {kW | kC | kX, 1, 0, 0x120116},
       {kW | kA | kC, 1, 3, 0x120114},
-      // Emptying is a way of writing, and appending stays appending.
+      // Truncating needs write access, and a file opened for appending stays so.
       {kR | kT, 1, 4, 0x12019F},
       {kW | kA | kT, 1, 4, 0x120114},
   };

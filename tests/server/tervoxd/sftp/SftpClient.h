@@ -59,8 +59,8 @@ class SftpClient {
   static SSHPacket MakeHandle(uint32_t number) { return Pack(4, number); }
 
   // The answer to a request, in words: «status 2», «handle 0», «data hello», «name a b»,
-  // «attributes» or «reply». What wasn't told stays in `reply`. Several answers, or none, come as
-  // they are.
+  // «attributes» or «reply». The rest of it stays in `reply`. Several answers are joined by «and»;
+  // without one, the text is empty.
   template <class... Fields>
   std::string Ask(uint8_t type, const Fields&... fields) {
     Send(MakeRecord(type, ++id_, fields...));

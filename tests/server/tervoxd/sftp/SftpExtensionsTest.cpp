@@ -60,7 +60,7 @@ TEST_F(SftpExtensionsTest, HomesAndVendors) {
   EXPECT_EQ(client.AskExtended("home-directory", ""), "name " + folder.GetPath());
   EXPECT_EQ(client.AskExtended("home-directory", "root"), "name /root");
   EXPECT_EQ(client.AskExtended("home-directory", "no such user"), "status 4");
-  // Whoever has roots isn't told who else there is.
+  // A user with virtual roots must not learn which accounts exist.
   VirtualRoot root;
   root.alias = L"files";
   root.directory = VUnicodeString(folder.GetPath().c_str());
@@ -76,7 +76,7 @@ TEST_F(SftpExtensionsTest, HomesAndVendors) {
   EXPECT_EQ(client.AskExtended("vendor-id", "Acme"), "status 5");
 }
 
-// Beside other things a client may only tell who it is, so nothing that it packs there is done.
+// Extension pairs in an INIT or in attributes may name the vendor, but they aren't requests.
 TEST_F(SftpExtensionsTest, PairsAskForNothing) {
   const SSHPacket vendor = SftpClient::Pack("Acme", "Mover", "1.2", uint64_t{5});
   const SSHPacket rename = SftpClient::Pack("file", "new", 1);
@@ -101,7 +101,7 @@ TEST_F(SftpExtensionsTest, CopiesOnTheServer) {
   EXPECT_EQ(ReadTestFile(folder / "copy"), "text");
   EXPECT_EQ(client.AskExtended("copy-file", "file", "copy", false, attributes), "status 11");
   EXPECT_EQ(client.AskExtended("copy-file", "file", "copy", true, 0), "status 5");
-  // Without attributes, as the draft has it, a program stays one.
+  // Without attributes, as in the draft, the copy gets the file's permissions.
   std::filesystem::permissions(folder / "file", std::filesystem::perms(0700));
   EXPECT_EQ(client.AskExtended("copy-file", "file", "program", false), "status 0");
   EXPECT_EQ(std::filesystem::status(folder / "program").permissions(),
@@ -120,7 +120,7 @@ TEST_F(SftpExtensionsTest, MakesTemporaryFolders) {
               std::filesystem::perms(0700));
   }
   for (const char* number : {"0", "1"}) std::filesystem::remove(folders + number);
-  // Any other failure than a name that is taken would be the same for all names.
+  // Another name is tried only if one is taken. Other failures would be the same for all names.
   user->name = VUnicodeString(std::wstring(300, L'x').c_str());
   EXPECT_EQ(client.AskExtended("make-temp-folder", attributes), "status 20");
 }
@@ -171,7 +171,7 @@ TEST_F(SftpExtensionsTest, ComparesFilesByDigests) {
   EXPECT_EQ(client.AskExtended("check-file-name", "missing", "md5", all), "status 2");
 }
 
-// A customer is not to learn who else has an account.
+// A user must not learn which other accounts exist.
 TEST_F(SftpExtensionsTest, AccountsHaveNamesOnceTheirFilesWereShown) {
   const auto ask = [&](uint32_t user) {
     const SSHPacket users = SftpClient::Pack(user), groups = SftpClient::Pack(user);

@@ -65,7 +65,7 @@ TEST_F(SftpFilesTest, DataGoesToFilesAndBack) {
   EXPECT_EQ(ReadTestFile(folder / "file"), "");
 }
 
-// Nothing else tells of it; an upload has a line of its own.
+// Without these lines, the log wouldn't tell of the change. An upload has a line of its own.
 TEST_F(SftpFilesTest, TheLogTellsWhoEmptiesAFileOrGivesItAway) {
   const auto setSize = [&](SftpMessage type = SSH_FXP_FSETSTAT, const char* path = nullptr) {
     log->texts.clear();
@@ -126,7 +126,6 @@ TEST_F(SftpFilesTest, HandlesAreUsedAgain) {
   EXPECT_EQ(CloseHandle(1), "status 0");
 }
 
-// No byte is lost in silence.
 TEST_F(SftpFilesTest, TellsOfDataThatWasNotWritten) {
   client.Begin(3);
   EXPECT_EQ(Open("file", kWrite | kCreate), "handle 0");
@@ -194,7 +193,7 @@ TEST_F(SftpFilesTest, ListsDirectories) {
     }
     EXPECT_EQ(names.size(), 122u);
     EXPECT_EQ(isLast, version == 6);
-    EXPECT_EQ(lister.Ask(SSH_FXP_OPENDIR, ".", true, 1, 1), "status 8");  // to watch it
+    EXPECT_EQ(lister.Ask(SSH_FXP_OPENDIR, ".", true, 1, 1), "status 8");  // to watch for changes
   }
 }
 
@@ -210,12 +209,12 @@ TEST_F(SftpFilesTest, RefusesToReadWhenMuchIsUnsent) {
   }
   client.Send(requests);
   client.connection.Unstick();
-  // Two got it all.
+  // The first two reads got all their data.
   EXPECT_LT(client.connection.data.size(), 250'000u);
   EXPECT_GT(client.connection.data.size(), 200'000u);
 }
 
-// A transfer that fails at its very beginning is one all the same.
+// If the file can't be opened, that counts as a failed transfer.
 TEST_F(SftpFilesTest, FailedOpensRunTriggers) {
   FakeServer server;
   SetProcessLoop(MakeObject<VSelector>().Get(), nullptr);
@@ -243,7 +242,7 @@ TEST_F(SftpFilesTest, FailedOpensRunTriggers) {
   SetProcessLoop(nullptr, nullptr);
 }
 
-// A client that asks for much, gets little and takes nothing of it.
+// The client asks for much, gets short answers and doesn't read them.
 TEST_F(SftpFilesTest, ShortAnswersWaitInLittleMemory) {
   client.Begin(3);
   WriteTestFile(folder / "file", "x");
@@ -260,7 +259,7 @@ TEST_F(SftpFilesTest, ShortAnswersWaitInLittleMemory) {
 }
 
 TEST_F(SftpFilesTest, ClosesWhatTheClientLeavesOpen) {
-  WriteTestFile(folder / "config", "LogoutCommand true\n");  // which may name the transfers
+  WriteTestFile(folder / "config", "LogoutCommand true\n");  // may name the transferred files
   VReportMessageParams error;
   ASSERT_TRUE(session->config->Load(VUnicodeString((folder / "config").c_str()).c_str(), error));
   session->config->FireFileTriggersOnError.SetValue(false);

@@ -9,7 +9,7 @@
 #include "tests/server/tervoxd/sftp/SftpClient.h"
 #include "tests/support/TemporaryFolder.h"
 
-// A user who sees the whole file system; relative paths begin in his folder.
+// A user who sees the whole file system; relative paths begin in `folder`.
 class SftpTest : public testing::Test {
  protected:
   using SSHPacket = SSH2::SSHPacket;
@@ -30,7 +30,7 @@ class SftpTest : public testing::Test {
         log->texts, [&](const std::string& line) { return line.find(text) != line.npos; });
   }
 
-  // He may do all but what "SFTP Command Control" has for rights.
+  // May do everything except the commands in `denied`, which are rights of "SFTP Command Control".
   struct User : FakeUser {
     bool CheckAccess(const AccessControlList& list, uint32_t rights) const override {
       return &list != &GetServerConfig()->SFTPCommandControl.GetValue() || !(rights & denied);

@@ -4,8 +4,8 @@ using namespace SSH2;
 
 using SftpMalformedTest = SftpTest;
 
-// Whatever a request lacks, it gets one answer, and the next one is served. Only an answer without
-// an id would help nobody.
+// An incomplete request gets one answer, and the next request is served. Only a request without an
+// id can't be answered, so the channel is closed.
 TEST_F(SftpMalformedTest, RequestsThatEndTooSoonGetTheirAnswer) {
   WriteTestFile(folder / "file", "text");
   std::filesystem::create_directory(folder / "folder");

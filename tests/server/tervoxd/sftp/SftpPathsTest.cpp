@@ -35,7 +35,7 @@ TEST_F(SftpPathsTest, FailuresAreNamedAsTheVersionKnowsThem) {
       EXPECT_EQ(text == "No such file", answer == "status 2") << text;
     }
   }
-  // What is older than version 3 knows no texts.
+  // Before version 3, a status has no text.
   SftpClient client(*session);
   client.Begin(2);
   EXPECT_EQ(client.Ask(SSH_FXP_STAT, "missing"), "status 2");
@@ -154,7 +154,7 @@ TEST_F(SftpPathsTest, PathsAreFollowedPartByPart) {
   EXPECT_EQ(client.Ask(SSH_FXP_REALPATH, deep), "name /");
 }
 
-TEST_F(SftpPathsTest, OwnersThatNobodyKnowsAreNamed) {
+TEST_F(SftpPathsTest, TheAnswerNamesAnUnknownOwner) {
   const SSHPacket stranger =
       SftpClient::Pack("folder", 0x84, uint8_t{2}, "stranger@localhost", "root@localhost", 0700);
   SftpClient client(*session);

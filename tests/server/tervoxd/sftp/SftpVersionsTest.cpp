@@ -64,13 +64,13 @@ TEST_F(SftpVersionsTest, AnnouncesExtensionsThatAreServed) {
   EXPECT_EQ(client.AskExtended("unknown"), "status 8");
 }
 
-// Which one holds shows in how links are made, and in what attributes look like.
+// The selected version shows in how links are made, and in the size of attributes.
 TEST_F(SftpVersionsTest, ClientsMaySelectAnother) {
   const struct {
     uint32_t offered;
     const char* selected;
     const char *answer, *symlink, *link;
-    size_t attributesSize;  // with neither
+    size_t attributesSize;  // of empty ones; 0 if the channel closes
   } kCases[] = {
       {3, "", "status 5", "", "", 0},
       {6, "7", "status 5", "", "", 0},
@@ -109,7 +109,7 @@ TEST_F(SftpVersionsTest, NothingIsServedOutOfOrder) {
   }
 }
 
-// A client that sends ahead is answered in its order.
+// Requests that come before the version is agreed on are served in their order.
 TEST_F(SftpVersionsTest, RequestsMayComeWithTheFirstMessage) {
   SftpClient client(*session);
   std::string bytes = SftpClient::MakeRecord(SSH_FXP_INIT, 3);
