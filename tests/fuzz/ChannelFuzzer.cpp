@@ -9,7 +9,7 @@ constexpr uint32_t kWindow = 1000, kMaxPacket = 500;
 
 std::vector<VUnknownPointer<PacketChannel>> channels;
 
-// Does with its channel what the peer's records and requests begin with.
+// Does with its channel what the first byte of each record or request from the peer says.
 class User final : public VUnknown<IPacketChannelSink> {
  public:
   User(IPacketPump& pump, IChannelProcessor& channel)
@@ -94,8 +94,8 @@ void Control(FakeConnection& connection, uint8_t command) {
 
 }  // namespace
 
-// The input is a row of messages, each after a byte with its length. One whose number is below 50
-// stands for what happens on this side.
+// The input is a row of messages, each after a byte with its length. If a message's number is below
+// 50, it isn't received, but stands for an action of this side.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   FakeConnection connection;
   connection.debugLevel = 0;
@@ -115,7 +115,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       connection.Receive(packet);
     }
   }
-  // Whoever pauses input resumes it some day; what it held back ends with it.
+  // A paused channel ends only once its input has been resumed and taken.
   connection.service->OnTransportClosed(VReportMessageParams());
   for (const auto& channel : std::exchange(channels, {})) {
     for (size_t i = 0; i < size && channel->GetChannel(); ++i) channel->ResumeInput();

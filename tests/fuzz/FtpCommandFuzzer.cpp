@@ -9,8 +9,8 @@
 
 namespace {
 
-// Lets in whoever knows the password «word». Its address isn't one of this machine's, so transfers
-// open their files and no data connection ever comes about.
+// Any user may log in with the password «word». The server's address isn't one of this machine's,
+// so transfers open their files, but no data connection is ever made.
 struct Session final : IFtpCommandProcessorSink {
   void Login(const VUnicodeString&, const VString& password) override {
     if (password != "word") {
@@ -47,7 +47,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
   return 0;
 }
 
-// The input is what a client sends once he is logged in. The session must end with it.
+// The input is what a client sends once it is logged in. The session must end with it.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends) != 0) abort();

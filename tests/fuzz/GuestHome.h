@@ -6,12 +6,12 @@
 #include "tests/support/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
 
-// The server waits for folders that are missing. A fuzzer is one source file.
+// No sleep takes time in a fuzzer. As each fuzzer is one source file, a header can define this.
 extern "C" int nanosleep(const timespec*, timespec*) {
   return 0;
 }
 
-// Kept in his home, and nobody to the system: whatever gets out does no harm.
+// A user restricted to the home folder, as the account nobody: an input that gets out does no harm.
 struct Guest : FakeUser {
   Guest() { uid = getuid() == 0 ? 65534 : getuid(); }
   bool IsRestrictedToHome(const KovelConfig&) const override { return true; }

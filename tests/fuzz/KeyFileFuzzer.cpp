@@ -15,8 +15,8 @@ static void ReadFile(const VString& contents) {
   file->GetPrivateKey(nullptr);
 }
 
-// Changes go deeper into what isn't wrapped in Base64, so the bytes are also taken as what a file
-// has inside, and as a public key.
+// The fuzzer's changes to Base64 mostly break it. So an input may also be a file's decoded content,
+// or a public key.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const SSHPacket::Bytes bytes(data, size);
   if (AsText(bytes).starts_with("openssh-key-v1")) {

@@ -8,7 +8,7 @@
 
 using namespace SSH2;
 
-// What a peer sends before anybody knows it. Two bytes ahead of it choose how the packets are
+// What a peer sends before it has logged in. Two bytes ahead of it choose how the packets are
 // protected, and how much of them a read brings.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (size < 2) return 0;

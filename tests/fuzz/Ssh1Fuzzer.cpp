@@ -1,5 +1,6 @@
 // The SSH-1 client and a server whose messages are well framed and otherwise anything. The first
-// byte of an input says how far an orderly start goes; each message then has a byte of length.
+// byte of an input says how many steps of a regular start come first. The messages follow, each
+// after a byte with its length.
 
 #include "Library/VUtils/loop/ProcessLoop.h"
 #include "Library/VUtils/net/VAddressIPv4.h"
@@ -118,7 +119,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   };
 
   socket->Deliver("SSH-1.5-fuzzer\n");
-  // To the session key, the user, the packet size and compression; then the forwarding is open.
+  // The server's keys; its answers to the session key, the user, the packet size and compression;
+  // the confirmation of the forwarding.
   const std::string start[] = {std::string(AsText(MakeKeys()->GetView())),
                                "\x0E",
                                "\x0E",

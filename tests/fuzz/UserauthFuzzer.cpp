@@ -3,8 +3,8 @@
 
 using namespace SSH2;
 
-// Whoever proves a key gets as far as he can without a password. PAM, which keyboard-interactive
-// needs, isn't there.
+// As a first key may be saved, a client that proves any key gets as far as it can without a
+// password. There is no PAM, which keyboard-interactive would need.
 static void Configure() {
   const auto config = std::make_shared<KovelConfig>();
   config->AuthenticationsAllowed.SetValue({L"publickey", L"password", L"none"});

@@ -18,7 +18,7 @@ int RunInChild(Work work) {
   return status;
 }
 
-// What `work` answers in such a process, in no more bytes than a pipe holds.
+// What `work` answers in such a process. It must fit into a pipe.
 template <class Work>
 std::string AnswerOfChild(Work work) {
   int ends[2];

@@ -45,9 +45,9 @@ class FakePacketPump : public IPacketPump {
   void Output(int, const VUnicodeString&) override {}
 
  private:
-  virtual void OnMessage(SSHPacket::Bytes) {}  // has gone to the peer
+  virtual void OnMessage(SSHPacket::Bytes) {}  // one that goes to the peer
 
-  // What is sent by those who hear that theirs went out waits for its turn.
+  // A packet that is sent while another one goes out waits for its turn.
   void Pump() {
     if (std::exchange(isPumping_, true)) return;
     while (!isStuck && !waiting_.empty()) {

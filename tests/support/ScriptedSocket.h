@@ -10,7 +10,7 @@
 // A socket whose peer is the test. It connects and writes at once.
 class ScriptedSocket final : public VUnknown<ISocket> {
  public:
-  // The peer sends these bytes, so many at a time, for as long as they are read.
+  // The peer sends these bytes, `piece` at a time, for as long as they are read.
   void Deliver(std::string bytes, size_t piece = SIZE_MAX) {
     while (!bytes.empty() && buffer_) {
       const size_t size = std::min({bytes.size(), piece, buffer_->GetCapacity()});

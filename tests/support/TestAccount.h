@@ -9,8 +9,7 @@ inline bool RunCommand(const std::string& command) {
   return system((command + " >/dev/null").c_str()) == 0;
 }
 
-// An account of the system with a group of its own, removed at the end. `options` are more of
-// useradd's.
+// A Unix account with a group of its own, removed at the end. `options` are passed on to useradd.
 class TestAccount {
  public:
   explicit TestAccount(const std::string& password = "", const std::string& options = "")

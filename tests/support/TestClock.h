@@ -21,7 +21,7 @@ class TestClock {
 
   void Set(VFileTime now) { now_ = now; }
   void Set(VTime now) { Set(now.GetFileTime()); }
-  // As an administrator does it: no delay notices.
+  // As if an administrator set the clock: delays don't change.
   void SetTimeOfDayBack(VFileTime by) { timeOfDayAhead_ -= by; }
 
  private:

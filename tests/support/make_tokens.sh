@@ -2,7 +2,8 @@
 # make_tokens.sh FOLDER: SoftHSM tokens with the PIN 1234, for SOFTHSM2_CONF=FOLDER/softhsm2.conf.
 # Each key NAME leaves NAME.key, NAME.pub and NAME.der there. In the order of the slots:
 #
-#   1  rsa (serial number 81FF10), and without keys the authorities one and two, which issued each other
+#   1  rsa (serial number 81FF10), and the certificates of the authorities one and two, which issued
+#      each other's
 #   2  nothing
 #   3  p256 (02), p521 (03), dsa (04), bare (05), an RSA key without its public-key object,
 #      and own (06), the key rsa in a certificate that it has signed itself

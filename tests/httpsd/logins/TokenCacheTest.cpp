@@ -140,7 +140,7 @@ TEST_F(TokenCacheTest, TheUmaskThatOneConnectionFindsServesTheNext) {
   EXPECT_EQ(next->login.umask, 027u);
 }
 
-TEST_F(TokenCacheTest, EndedTokensGiveWayFirstThenIdleOnes) {
+TEST_F(TokenCacheTest, EndedTokensGiveWayFirstThenTheLeastRecentlyUsed) {
   std::vector<VGlobalTokenCache::Hold> holds;
   for (uint32_t number = 1; number <= VGlobalTokenCache::kTokenLimit; ++number) {
     holds.push_back(Add(number).value());
