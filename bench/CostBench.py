@@ -2,8 +2,8 @@
 
     CostBench.py BUILD_FOLDER [quick] [https-cost ftps-cost ssh-cost]
 
-System calls are those of all the daemon's processes while a client makes 51 requests, less those for
-a single request: so the log-in doesn't count.
+System calls are those of all the daemon's processes while a client makes 51 requests, less those
+for a single request: so the log-in doesn't count.
 """
 
 import re
@@ -22,7 +22,7 @@ FEW, MANY = 1, 51
 
 
 class Goal:
-    """Has the place of a peer."""
+    """Takes the place of a peer."""
 
     name = "to reach"
     pid = 0
@@ -35,7 +35,7 @@ class Goal:
 
 
 def count_calls(daemon, work):
-    """Until the client has left."""
+    """The daemon's system calls during `work()`, until the client's session has ended."""
     summary = f"{FOLDER}/calls"
     with subprocess.Popen(["strace", "-f", "-c", "-U", "calls,name", "-o", summary,
                            "-p", str(daemon.pid)], stderr=subprocess.PIPE, text=True) as tracer:
@@ -50,7 +50,7 @@ def count_calls(daemon, work):
 
 
 class Cost:
-    """What is added to the bench of a daemon, which then runs alone."""
+    """Added to the bench of a daemon, which then runs without a peer."""
 
     peer = Goal
 
@@ -66,7 +66,7 @@ class Cost:
                 chown -R {self.user.name} {self.home}""")
 
     def print_calls(self, name, goal, work, few=FEW, many=MANY):
-        """`work(count)` makes as many requests."""
+        """`work(count)` makes `count` requests."""
         def measure():
             calls = [count_calls(self.daemon, lambda: work(count)) for count in (few, many)]
             return (calls[1] - calls[0]) / (many - few)

@@ -118,7 +118,7 @@ class Bench(harness.Comparison):
         run(f"chown -R {self.user.name} {tree}")
 
         def measure(server):
-            # Others know a folder by its last slash, and nginx refuses Destination without one.
+            # Other servers know a folder by its last slash. nginx also wants it in Destination.
             copying = self.curl(server, "/tree/", "-X", "COPY", "-o", "/dev/null", "-H",
                                 f"Destination: https://127.0.0.1:{server.port}/copy/")
             run(f"diff -r {tree} {copy}")

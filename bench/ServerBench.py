@@ -4,7 +4,7 @@
                                        forward]
 
 Both servers have an Ed25519 host key, the same key exchange and the same rules for PAM, and neither
-asks the user's shell for his umask.
+asks the user's shell for the umask.
 """
 
 import collections
@@ -45,7 +45,7 @@ class OpenSSH(harness.Peer):
         os.mkdir("/run/sshd")
         folder = tempfile.mkdtemp(dir=FOLDER)
         tervox.make_key(path=f"{folder}/hostkey")
-        # The user runs it, and may have no way into the checkout.
+        # sftp-server runs as the user, who may have no access to the checkout.
         os.chmod(folder, 0o755)
         shutil.copy(f"{tervox.borrowed('openssh-sftp-server')}/usr/lib/openssh/sftp-server", folder)
         with open(f"{folder}/config", "w") as file:
@@ -144,7 +144,7 @@ class Bench(harness.Comparison):
         source, target = f"{HERE}/long", f"{self.user.home}/long"
         make_file(source, mib, self.user.name)
         relays = {server: Relay(server.port, 0.05) for server in self.servers}
-        # The client's own limit of 64 requests would be all that is measured.
+        # By default the client has at most 64 requests in flight, and only that would be measured.
         self.compare("sftp put, round trip of 100 ms", lambda server: measure_copy(
             source, target, lambda: self.sftp(relays[server].port, f"put {source} {target}", *GCM,
                                               "-R", "1024")), "MiB/s", mib)

@@ -74,7 +74,7 @@ class MemorySocket final : public VUnknown<ISocket> {
   SocketStatus Shutdown(int) override { return 0; }
   SocketStatus SetOption(int, const void*, socklen_t, int) override { return 0; }
 
-  // Nobody asks for these.
+  // The transports call none of these.
   void SetListenSink(IListenSocketSink*) override {}
   SocketStatus Create(IInternetAddress*) override { return EINVAL; }
   SocketStatus Bind(void*, IInternetAddress*) override { return EINVAL; }

@@ -42,7 +42,7 @@ class Peer:
     def __init__(self, name, command, port):
         self.name = name
         self.port = port
-        # It inherits its orphans, or their processor time would be counted nowhere.
+        # The daemon inherits its orphans, or their processor time would be counted nowhere.
         set_child_subreaper = 36
         prctl = ctypes.CDLL(None).prctl
         self.process = subprocess.Popen(command, preexec_fn=lambda: prctl(set_child_subreaper, 1))
@@ -76,7 +76,7 @@ def processor_seconds(server):
 
 
 def private_memory(server):
-    """KiB that no program's file backs. What several processes share counts once."""
+    """KiB of anonymous memory. What several processes share counts once."""
     kib = 0
     for pid in processes(server.pid):
         with open(f"/proc/{pid}/smaps_rollup") as file:
