@@ -14,7 +14,9 @@ echo "directories.tokendir = $1/tokens" > softhsm2.conf
 export SOFTHSM2_CONF="$1/softhsm2.conf"
 tool="pkcs11-tool --module /usr/lib/softhsm/libsofthsm2.so"
 
-for label in a b c; do softhsm2-util --init-token --free --label $label --pin 1234 --so-pin 123456; done
+for label in a b c; do
+  softhsm2-util --init-token --free --label $label --pin 1234 --so-pin 123456
+done
 set -- $($tool --list-slots | sed -n 's/.*token label *: //p')
 
 curve() { openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:$2 -out $1.key; }
