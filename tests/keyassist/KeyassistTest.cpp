@@ -33,7 +33,7 @@ struct KeyassistTest : testing::Test, IConnectionSink {
   VUnicodeString end;
 };
 
-// Each turn of the loop is passed off as a second, and woken by a message that says nothing.
+// Each turn of the loop counts as a second. An SSH_MSG_IGNORE from the server wakes the loop.
 TEST_F(KeyassistTest, GivesUpOnAServerThatTalksAndGetsNowhere) {
   constexpr auto kGreeting = "SSH-2.0-x\r\n"sv, kIgnore = "\0\0\0\14\6\2\0\0\0\0padded"sv;
   const int listener = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);

@@ -65,7 +65,7 @@ class ProxyCommandTest : public testing::Test {
     socket_->Close();
     EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1) << "a process is left";
   }
-  // The login shell is to run nobody's real profile.
+  // The login shell must not run a real user's profile.
   void SetUp() override { setenv("HOME", (folder_ / "").c_str(), /*replace=*/1); }
   void TearDown() override {
     home_ ? setenv("HOME", home_, /*replace=*/1) : unsetenv("HOME");
@@ -145,7 +145,7 @@ TEST_F(ProxyCommandTest, ACommandThatNeverEndsIsKilled) {
 }
 
 TEST_F(ProxyCommandTest, ListensThroughACommand) {
-  // It gets as far as the connection only if its output is taken from it.
+  // The script gets as far as the connection only if its output is read.
   UseScript("head -c 200000 /dev/zero; echo $1 | nc -N $2 $3; cat",
             "%rbh:%rbp %llh %llp ann@192.0.2.7");
   EXPECT_EQ(socket_->Bind(nullptr, ParseInternetAddress("127.0.0.1").Get()), msg::IoPending);

@@ -56,7 +56,7 @@ TEST(ProxyTest, OpensTunnelsHoweverTheRepliesAreCut) {
       EXPECT_EQ(tunnel.proxy->written, test.requests);
       EXPECT_EQ(tunnel.caller->outcomes, std::vector<SocketStatus>{0});
 
-      // What came with the reply is read first, and never from inside the call.
+      // Data that came with the proxy's reply is read first, but never from inside Read.
       const auto buffer = MakeObject<VBasicBuffer>(3);
       for (int reads = piece == 1 ? 0 : 2; reads > 0; --reads) {
         const std::string before = tunnel.caller->data;

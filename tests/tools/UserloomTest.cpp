@@ -27,7 +27,7 @@ bool WaitFor(const std::function<bool()>& condition) {
   return true;
 }
 
-// Accounts that are added are called "….test", as no machine's are: userloom warns of those.
+// Added accounts are called "….test", as userloom warns if a Unix account has the same name.
 class UserloomTest : public testing::Test {
  protected:
   UserloomTest() { WriteTestFile(config_, "UserDatabaseFile " + path_ + "\n"); }
@@ -117,7 +117,7 @@ TEST_F(UserloomTest, ChangesTheDatabase) {
   EXPECT_EQ(database.GetMembers(*database.GetGroup(L"team.test")).size(), 1u);
 }
 
-// The home goes by the name, and with it the keys that open the account.
+// A new user gets the home of a removed one with the same name, and the keys in it still log in.
 TEST_F(UserloomTest, TellsOfHomesThatStay) {
   WriteTestFile(config_, "UserDatabaseFile " + path_ + "\nUserDatabaseHomeDirectory " +
                              folder_ / "homes" + "/$USER\n");
@@ -141,7 +141,7 @@ TEST_F(UserloomTest, TellsOfAccountsThatItHidesOrShows) {
       {"add -u root -p one", "There is a Unix account 'root'"},
       {"password -u root -p two", ""},
       {"rm -u root", "There is a Unix account 'root'"},
-      {"add -u users -p one", ""},  // which is a group there
+      {"add -u users -p one", ""},  // only a Unix group
   };
   for (const auto& [arguments, start] : cases) {
     const Outcome outcome = Run(arguments);
@@ -150,7 +150,7 @@ TEST_F(UserloomTest, TellsOfAccountsThatItHidesOrShows) {
   }
 }
 
-// As scripts run it.
+// Scripts often run in that locale.
 TEST_F(UserloomTest, KeepsNamesInTheLocaleC) {
   setenv("LC_ALL", "C", 1);
   EXPECT_EQ(Run("add -u jürgen -p grün").output, "");
@@ -192,7 +192,7 @@ TEST_F(UserloomTest, ExplainsItsCommandLine) {
       {"add -U ann -p one", invalid + "'-U'."},
       {"add -u ann one", invalid + "'one'."},
       {"add -u ann -p one -n", missing + "'add'."},
-      {"add -u ann -p one two", tooMany + "'add'."},  // never «two»
+      {"add -u ann -p one two", tooMany + "'add'."},  // not «two»: it may belong to the password
       {"add -u ann -p one -n Ann Lee", tooMany + "'add'."},
       {"add -g team -d", missing + "'add'."},
       {"mod -g team ann", invalid + "'-g'."},
@@ -270,7 +270,7 @@ TEST_F(UserloomTest, HidesPasswordsWhileItWaits) {
   EXPECT_TRUE(Read().CheckPassword(L"ann", L"secret"));
 }
 
-// It waits for ten seconds. What a killed run has left is in nobody's way.
+// It waits for ten seconds. A file that a killed run has left isn't locked, and is replaced.
 TEST_F(UserloomTest, RefusesToReplaceATemporaryFileThatAnotherHas) {
   const int other = HoldTemporaryFile();
   const Outcome outcome = Run("add -g team");
