@@ -13,7 +13,7 @@ class IBuffer : public IUnknown {
   virtual size_t GetDataLength() const = 0;
   // Throws std::overflow_error("SetDataLength") above the capacity; nothing changes then.
   virtual void SetDataLength(size_t length) = 0;
-  // Adds `length` bytes, or only makes room for them when `data` is null. `extra` tells how many
-  // more are expected soon. Answers where the new bytes begin; null when the buffer can't grow.
+  // Adds `length` bytes; when `data` is null, the caller fills them in. `extra` tells how many more
+  // are expected soon. Answers where the new bytes begin; null when the buffer can't grow.
   virtual void* Append(const void* data, size_t length, size_t extra = 0) = 0;
 };

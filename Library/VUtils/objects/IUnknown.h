@@ -20,8 +20,8 @@ inline bool VIsEqualGuid(const InterfaceId& a, const InterfaceId& b) {
 inline constexpr uint32_t kNoSuchInterface = 0x80004002;
 
 // The root of every interface: an object with a reference count that destroys itself when the last
-// reference is released. Whoever keeps a pointer beyond the call that brought it takes a reference
-// of its own; VUnknownPointer does so by itself.
+// reference is released. Code that keeps a pointer beyond the call that brought it needs its own
+// reference, which VUnknownPointer holds.
 class IUnknown {
  public:
   virtual ~IUnknown() = default;

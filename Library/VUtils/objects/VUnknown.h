@@ -26,7 +26,7 @@ class VUnknown : public T {
 
   int64_t AddRef() override {
     const int64_t count = ++references_;
-    assert(count > 1);  // at 0 it was being destroyed, which would happen again
+    assert(count > 1);  // at 0 the object was being destroyed; Release would do so again
     return count;
   }
 

@@ -8,8 +8,7 @@
 // Owns one reference to an object, or none.
 //
 // Construction from a raw pointer adopts a reference that the caller already owns (a new object, or
-// one that a function handed out counted); assignment from a raw pointer adds one. Retain() is the
-// constructor's counterpart for a pointer that stays its owner's.
+// one that a function handed out counted). Retain() and assignment from a raw pointer add one.
 template <class T>
 class VUnknownPointer {
  public:
