@@ -143,8 +143,8 @@ VUnicodeString VFileNameFromNative(std::string_view native) {
   for (size_t pos = 0; pos < native.size(); ++count) {
     const char* at = native.data() + pos;
     size_t used = DecodeLocaleChar(&out[count], at, native.size() - pos);
-    // In some encodings several byte sequences mean one character: only the one that it is written
-    // with leads back to the file.
+    // In some encodings several byte sequences mean one character. Only the one that
+    // EncodeLocaleChar writes leads back to the file.
     char encoded[MB_LEN_MAX];
     if (used == 0 || EncodeLocaleChar(encoded, out[count]) != used || memcmp(encoded, at, used)) {
       out[count] = kByteEscape + static_cast<uint8_t>(*at);
@@ -167,8 +167,8 @@ bool VFileNameToNative(std::wstring_view name, std::string& native) {
     char encoded[MB_LEN_MAX] = {static_cast<char>(ch)};
     bytes.append(encoded, IsEscapedByte(ch) ? 1 : EncodeLocaleChar(encoded, ch));
   }
-  // A character that was left out, and escapes that together make a character, show here. The
-  // system would end the name at a NUL.
+  // The comparison finds characters that can't be encoded, and escapes that together make a
+  // character. The system would end the name at a NUL.
   if (name.find(L'\0') != name.npos || VFileNameFromNative(bytes).Compare(name) != 0) {
     VSetLastError(msg::NoUnicodeMapping);
     return false;

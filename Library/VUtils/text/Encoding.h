@@ -44,21 +44,20 @@ class IllegalSequence : public std::exception {};
 // What nl_langinfo(CODESET) answers for "C" and "POSIX". They name no encoding: UTF-8 serves there.
 inline constexpr std::string_view kNoEncoding = "ANSI_X3.4-1968";
 
-// Takes the encoding from the environment's locale, and UTF-8 where that names none. Nothing else
-// of the locale: clients read dates and the system's error texts, in English. Every program calls
-// it first. False when the locale that it names is not installed: C.UTF-8 serves.
+// Takes the encoding from the environment's locale, and UTF-8 where that names none. Dates and the
+// system's error texts stay English, as clients read them. Every program calls this first. False
+// when the environment's locale is not installed; C.UTF-8 then takes its place.
 bool UseProgramLocale();
 
 // ---- File names: bytes that happen to be text. ----
 //
 // A byte that the locale can't decode (0x80 to 0xFF) is kept as U+DC00 plus its value, so every
-// name survives the way through wide text. A wide name has an encoded form only when those bytes
-// decode to exactly the same text again; for any other, VFileNameToNative answers false with the
-// last error msg::NoUnicodeMapping.
+// name survives the way through wide text. A wide name can be encoded only if the result decodes to
+// exactly the same text again. Otherwise VFileNameToNative answers false with the last error
+// msg::NoUnicodeMapping.
 VUnicodeString VFileNameFromNative(std::string_view native);
 bool VFileNameToNative(std::wstring_view name, std::string& native);
-// The same for the names that clients and other servers send: bytes as well, but text among them is
-// in UTF-8, whatever the locale.
+// The same for names that clients and other servers send, which are read as UTF-8 in every locale.
 VUnicodeString VFileNameFromPeer(std::string_view bytes);
 bool VFileNameToPeer(std::wstring_view name, std::string& bytes);
 
@@ -75,8 +74,8 @@ size_t VConvertToLocale(char* out, size_t outSize, const wchar_t* text, size_t c
 std::wstring VLocaleToUnicode(std::string_view text);  // no program calls this yet
 std::string VWideToLocale(std::wstring_view text);
 
-// As the strings convert, for system calls: undecodable text gives "", an unencodable character
-// '?'; the result ends before the first NUL, and null gives "".
+// For system calls. Undecodable text gives "", an unencodable character '?'; the result ends before
+// the first NUL, and null gives "".
 std::string VUnicodeToLocale(const wchar_t* text);
 std::string VUnicodeToLocale(const wchar_t* text, size_t count);
 std::wstring VLocaleToWString(const char* text);
@@ -90,10 +89,10 @@ size_t VDecodeUTF8Char(uint32_t* out, const unsigned char* data, size_t length);
 // std::overflow_error("VDecodeUTF8") when bytes are left over. No program calls this yet.
 void VDecodeUTF8(wchar_t* out, size_t outMax, size_t* outCount, const char* data, size_t length,
                  size_t* consumed);
-// Bytes written of whole characters that fit, or with outSize 0 the bytes needed for all. Joins
-// surrogate pairs; throws IllegalSequence for a lone high surrogate.
+// Writes the characters that fit and answers their bytes; with outSize 0, only counts the bytes of
+// all. Joins surrogate pairs; throws IllegalSequence for a lone high surrogate.
 size_t VEncodeUTF8(char* out, size_t outSize, const wchar_t* text, size_t count, size_t* consumed);
-// Puts U+FFFD for such half pairs, which are all that it refuses.
+// Replaces lone high surrogates by U+FFFD, so that VEncodeUTF8 takes the text.
 void VReplaceHalfPairs(VUnicodeString& text);
 constexpr bool IsHighSurrogate(uint32_t unit) {
   return unit >= 0xD800 && unit <= 0xDBFF;
@@ -102,7 +101,7 @@ constexpr bool IsLowSurrogate(uint32_t unit) {
   return unit >= 0xDC00 && unit <= 0xDFFF;
 }
 
-// The same for a NUL-terminated text, with 0 in place of the exception.
+// VEncodeUTF8 for a NUL-terminated text, with 0 in place of the exception.
 size_t VEncodeUTF8String(char* out, size_t outSize, const wchar_t* text, size_t* consumed);
 
 VString VUnicodeToUTF8(std::wstring_view text);  // empty when the text can't be encoded

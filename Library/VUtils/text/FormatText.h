@@ -26,7 +26,7 @@ inline constexpr uint32_t kFromSystem = 0x1000;    // the identifier is an errno
 std::string VFormatTextArgs(uint32_t flags, const char* text, FormatArguments arguments);
 std::wstring VFormatTextArgs(uint32_t flags, const wchar_t* text, FormatArguments arguments);
 
-// Adds the text to a string; in a secure one no other memory keeps it.
+// Adds the text to a string. If the string is secure, no other memory keeps the text.
 template <class C>
 void VAppendFormatted(VBasicString<C>& out, uint32_t flags, const C* text,
                       FormatArguments arguments);

@@ -38,7 +38,7 @@ bool VSplitStdStringQuoted(const std::basic_string<C>& text, std::vector<std::ba
                            C delimiter);
 
 // What becomes of an empty item: left out, written as two quotes, or as nothing between separators.
-// Separators follow text only, so a list never begins with one.
+// The joined text never begins with a separator, so Keep, too, leaves out empty items at the start.
 enum class JoinEmpty { Omit, Quote, Keep };
 
 template <class C>

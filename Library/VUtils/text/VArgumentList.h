@@ -23,7 +23,7 @@ class VArgumentList {
   wchar_t** GetArgv() { return pointers_.data(); }
   // All arguments joined by single spaces.
   const wchar_t* GetCommandLine() const { return commandLine_.c_str(); }
-  // The same without the first; empty ones that then lead leave no space.
+  // The same without the first argument, and without empty ones that follow it directly.
   std::wstring GetArgumentsText() const;  // no program calls this yet
 
  private:

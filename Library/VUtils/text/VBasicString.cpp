@@ -258,7 +258,7 @@ template <class C>
 void VBasicString<C>::Insert(size_t index, const C* text, size_t length) {
   CheckIndex(index <= this->length());
   if (!text || length == 0) return;
-  // A second holder keeps the old characters where they are until they have been copied.
+  // If the text lies in this string, a second reference keeps it in place until it is copied.
   const VBasicString source = Holds(text) ? *this : VBasicString();
   std::copy_n(text, length, OpenGap(index, length));
 }

@@ -50,7 +50,7 @@ static bool Match(std::wstring_view pattern, std::wstring_view name) {
   size_t p = 0;
   size_t n = 0;
   // Where to go on after a mismatch: the latest '*' takes one more character. Earlier ones need no
-  // second try, for whatever they could take, the latest one can.
+  // second try, as the latest one can take all that they could.
   size_t afterStar = std::wstring_view::npos;
   size_t starTaken = 0;
   for (;;) {
