@@ -19,10 +19,9 @@ void VPrintPrompt(const wchar_t* format, const Arguments&... arguments) {
   VWriteStream(GetPromptOutput(), VFormatText(0, format, arguments...));
 }
 
-// Reads a line of at most 255 characters; what goes beyond stays for the next question. An empty
-// one asks again unless it is allowed. False, with an empty answer, when the input has ended or
-// fails. A hidden answer isn't shown on the terminal, and becomes a secure string. The prompt may
-// be null.
+// Reads a line of at most 4095 characters; the rest stays for the next question. An empty one asks
+// again unless it is allowed. False, with an empty answer, when the input has ended or fails. A
+// hidden answer isn't shown on the terminal, and becomes a secure string. The prompt may be null.
 bool VPromptLine(const wchar_t* prompt, VUnicodeString& answer, bool hideInput, bool allowEmpty);
 
 inline constexpr wchar_t kPromptEscape = 27;
