@@ -40,7 +40,7 @@ struct Functions {
 
   VReportMessageParams loadStatus{0};
 
-  VString TakeText(Buffer& buffer) const;  // which the provider made, and gets back
+  VString TakeText(Buffer& buffer) const;  // releases the buffer, which the provider has made
 };
 
 }  // namespace gss

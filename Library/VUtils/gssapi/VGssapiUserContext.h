@@ -31,7 +31,7 @@ class VGssapiUserContext final : public VUnknown<IUnknown> {
   // A null name stands for the default credentials: the user's ticket, for example.
   bool AcquireCredentials(const wchar_t* name, gss::CredentialUsage usage);
 
-  // ---- The exchange. `output` is for the peer; a failure may leave one that says why. ----
+  // ---- The exchange. `output` is for the peer; after a failure it may say why. ----
   bool InitializeContext(Bytes input, Token& output);
   bool AcceptContext(Bytes input, Token& output);
   bool IsComplete() const { return status_ == gss::kComplete; }

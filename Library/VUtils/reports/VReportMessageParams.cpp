@@ -13,7 +13,7 @@ using namespace format_flags;
 // The highest insert number that a template refers to.
 static size_t CountReferences(const std::wstring& text) {
   size_t highest = 0;
-  // What follows a '%' is never the next one's: «%%1» is no reference.
+  // The character after a '%' never begins an insert of its own: «%%1» is no reference.
   for (size_t at = text.find(L'%'); at != text.npos; at = text.find(L'%', at + 2)) {
     const wchar_t* number = text.c_str() + at + 1;
     if (*number < L'1' || *number > L'9') continue;
@@ -94,7 +94,7 @@ void VReportMessageParams::SetModule(const MessageModule& module) {
 }
 
 void VReportMessageParams::AddInsert(const char* text) {
-  // As file names come into wide text: what the locale can't decode must not vanish from a report.
+  // Converted like a file name: bytes that the locale can't decode must not vanish from a report.
   AddInsert(text ? VFileNameFromNative(text) : VUnicodeString());
 }
 
