@@ -20,8 +20,8 @@ bool VWriteStderr(const wchar_t* text) {
   return VWriteStream(stderr, std::wstring_view(text));
 }
 
-// Past the stream's own functions: they take either narrow or wide text for the stream's whole
-// life, and after an interruption don't tell how much was written.
+// The stream's own functions don't serve: they take either narrow or wide text for the stream's
+// whole life, and after an interruption don't tell how much was written.
 bool VWriteStream(FILE* stream, std::string_view text) {
   fflush(stream);
   const int descriptor = fileno(stream);

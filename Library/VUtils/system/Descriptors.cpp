@@ -6,7 +6,7 @@
 
 void CloseAtExecFrom(int first) {
   if (close_range(first, ~0U, CLOSE_RANGE_CLOEXEC) == 0) return;
-  // Kernels before 5.11, and containers that allow only what they know.
+  // Kernels before 5.11 don't know the flag, and some containers forbid the call.
   rlimit limit = {};
   getrlimit(RLIMIT_NOFILE, &limit);
   for (int file = first; file < static_cast<int>(limit.rlim_cur); ++file) {

@@ -1,4 +1,4 @@
 #pragma once
 
-// For a forked child: the program that it becomes gets none of the files from that number on.
+// For a forked child: the program that it starts inherits no descriptor from `first` on.
 void CloseAtExecFrom(int first);

@@ -46,7 +46,7 @@ bool CanCreateDirectoryTree(const wchar_t* path) {
   while (!existing.IsEmpty() && access(existing.c_str(), F_OK) != 0 && errno == ENOENT) {
     existing = VGetDirectoryPart(existing);
   }
-  // The dot makes what is no directory an error.
+  // With the dot, access() fails for anything but a directory.
   return access((existing + "/.").c_str(), W_OK | X_OK) == 0;
 }
 

@@ -6,7 +6,7 @@
 // File names made from a template such as "~/logs/%Y%M%D.log". In this order:
 //
 //   %NAME%             an environment variable; one that isn't set stays as written
-//   ~ ~user            at the start: the home directory, of the process's user or of that one
+//   ~ ~user            at the start: the home directory of the process's user, or of the one named
 //   %Y %y %M %D        year in four or two digits, month, day
 //   %h %m %s %t        hour, minute, second, milliseconds
 //   %P %F %S %H %C     values of the caller, below
@@ -21,7 +21,7 @@ struct FileNameTemplateValues {
   const wchar_t* hText = nullptr;       // %H, with "_" for ":"
   const wchar_t* cText = nullptr;       // %C
 
-  // Keeps what can't be expanded as it stands, where the result is empty otherwise; %e is a line
+  // What can't be expanded stays as it stands, instead of making the result empty; %e is a line
   // feed.
   bool lenient = false;
 };
@@ -35,5 +35,5 @@ VUnicodeString ExpandFileNameTemplate(const VUnicodeString& text,
 bool MatchesFileNameTemplate(const VUnicodeString& text, const wchar_t* name,
                              FileNameTemplateValues values = {});
 
-// The first step alone.
+// Only the first step of ExpandFileNameTemplate.
 VUnicodeString VExpandEnvironmentStrings(std::wstring_view text);

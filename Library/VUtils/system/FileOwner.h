@@ -6,6 +6,5 @@
 // shows.
 uid_t FindOwner(const struct stat& status);
 
-// Whether nobody but root can put a link into the open folder, or give the
-// place of a folder above it to another one.
+// Whether only root can put links into the open folder, or replace a folder above it.
 bool IsWrittenByRootAlone(int folder);

@@ -4,8 +4,7 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// Paths as text: nothing here looks at the file system. "/" separates. All exist for both widths
-// but where only one is declared.
+// Paths as text: nothing here looks at the file system. "/" separates.
 
 // The directory, and the name in `name`. A "/" at the end doesn't count: «/usr/bin/» gives «/usr»
 // and «bin». The directory of «/usr» is «/», that of «/» and of a bare name is empty, so walks
@@ -32,8 +31,8 @@ bool VMakeRelativePath(VUnicodeString& out, std::wstring_view base, std::wstring
 bool VMakeRelativePath(VString& out, std::string_view base, std::string_view target,
                        bool caseSensitive);
 
-// What follows the last "." of the whole path, directories included; empty when there is none. A
-// part of the text that was given.
+// What follows the last "." of the whole path, directories included; empty when there is none. The
+// result points into `path`.
 std::wstring_view VGetExtension(std::wstring_view path, bool withDot);
 std::string_view VGetExtension(std::string_view path, bool withDot);
 

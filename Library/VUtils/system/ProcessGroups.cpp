@@ -17,10 +17,10 @@ struct Groups {
   std::vector<gid_t> others;
 };
 
-std::optional<Groups> users;  // in force in place of the own
+std::optional<Groups> users;  // a user's groups, while the process has them
 bool worksAsSelf = true;
 
-// The first to ask has them.
+// The first call comes before the process has taken a user's groups.
 const Groups& GetOwn() {
   static const Groups own = {getgid(), GetInForce()};
   return own;

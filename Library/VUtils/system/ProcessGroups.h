@@ -18,10 +18,10 @@ bool Become(uid_t user);
 bool BecomeSelf();   // does nothing if the process works as itself
 uid_t GetOwnUser();  // asked of the system once
 
-// Before the process becomes a user. False with the cause in errno, and with the own groups in
-// force.
+// Called before the process becomes the user whose groups these are. False with the cause in errno;
+// the process then has its own groups.
 bool Set(gid_t group, const std::vector<gid_t>& groups);
-// Does nothing while the process works as a user. Ends it if it can't get its own.
+// Does nothing while the process works as a user. Ends the process if it can't get its own groups.
 void RestoreOwn();
 std::vector<gid_t> GetInForce();  // asked of the system
 

@@ -13,7 +13,8 @@
 
 #include "Library/VUtils/text/Encoding.h"
 
-// One that the locale can't decode keeps its bytes: an empty passphrase would leave a key in clear.
+// A secret that the locale can't decode keeps its bytes. An empty passphrase would leave a key in
+// clear.
 VUnicodeString TakeSecretArgument(char* argument) {
   VUnicodeString secret(argument, StringMode::Secure);
   if (secret.IsEmpty()) secret = VFileNameFromNative(argument);
@@ -56,7 +57,7 @@ static void RestoreTerminalModes() {
   if (terminal != -1) tcsetattr(terminal, TCSANOW, &savedModes);
 }
 
-// A shell that has stopped the program continues it with the shell's own modes.
+// After a stop, the shell continues the program with the shell's own terminal modes.
 static void OnContinueSignal(int) {
   const int terminal = changedTerminal, error = errno;
   if (terminal != -1) tcsetattr(terminal, TCSANOW, &changedModes);

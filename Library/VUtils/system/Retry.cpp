@@ -7,8 +7,7 @@ bool RetryPolicy::TryAgain() {
   constexpr int kMostTries = 71;  // where the clock can't tell
   constexpr time_t kLongestWait = 300;
   constexpr unsigned kPause = 5;
-  // Who has a lease on a file, as Samba has them for its clients, gives it back within
-  // milliseconds.
+  // A process that has a lease on the file, such as Samba, gives it back within milliseconds.
   constexpr useconds_t kFirstPause = 1000;
 
   const int error = errno;

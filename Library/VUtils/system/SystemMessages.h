@@ -2,7 +2,6 @@
 
 #include "Library/VUtils/messages/MessageList.h"
 
-// What files, templates, time and the console report.
 namespace msg {
 #define MESSAGE(id, name, text) inline constexpr uint32_t name = id;
 #include "Library/VUtils/system/SystemMessages.def"

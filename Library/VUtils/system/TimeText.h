@@ -6,7 +6,7 @@
 bool VParseDateText(const char* text, int* year, int* month, int* day);
 
 // Reads %Y %y %m %d %H %M %S at fixed lengths, such as certificates' "%y%m%d%H%M%SZ". A failure
-// adds msg::TimeSyntaxError to the report.
+// puts msg::TimeSyntaxError into the report.
 bool VParseTime(const wchar_t* format, const wchar_t* text, VSystemTime* out,
                 IReportMessageParams& error);
 

@@ -9,7 +9,7 @@ VCriticalSection::~VCriticalSection() {
 }
 
 int VCriticalSection::Lock() {
-  // Only its holder ever finds itself here, so this needs no lock.
+  // Only the thread that holds the lock finds itself in owner_, so this needs no lock.
   const pthread_t self = pthread_self();
   if (owner_.load(std::memory_order_relaxed) == self) return ++depth_;
   pthread_mutex_lock(&mutex_);

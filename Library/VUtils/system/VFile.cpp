@@ -33,7 +33,7 @@ static int GetCreationFlags(FileDisposition disposition) {
   }
 }
 
-// The last error may tell why the owner gave up.
+// Keeps the last error, which may be the reason why the caller returns.
 VFile::~VFile() {
   const int error = VGetLastError();
   Close();
@@ -156,7 +156,7 @@ bool VFile::WriteAt(const void* data, size_t size, uint64_t offset, size_t* coun
 bool VFile::ReadLine(VString& line) {
   line.Empty();
   char block[1024];
-  // What was read beyond the line is given back, which a pipe can't take.
+  // What was read beyond the line is given back by seeking, which a pipe can't do.
   const size_t step = Tell() == -1 ? 1 : sizeof block;
   for (;;) {
     size_t count;

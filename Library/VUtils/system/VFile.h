@@ -49,7 +49,8 @@ class VFile {
   using Opener = int (*)(const char* nativePath, int flags, mode_t mode);
   void SetOpener(Opener opener) { opener_ = opener; }
   void SetSecurityAttributes(const VSecurityAttributes& attributes) { attributes_ = attributes; }
-  void SetLockWait(bool wait) { lockWait_ = wait; }  // else a held file fails: msg::FileInUse
+  // Without it, opening a file that is locked fails with msg::FileInUse.
+  void SetLockWait(bool wait) { lockWait_ = wait; }
 
   // OpenAlways leaves EEXIST as the last error when the file was there.
   bool Open(const wchar_t* path, uint32_t access, FileDisposition disposition);

@@ -29,8 +29,8 @@ inline bool IsSameFile(const struct stat& one, const struct stat& other) {
   return one.st_dev == other.st_dev && one.st_ino == other.st_ino;
 }
 
-// Whether two records are of the same file, which nobody has written to in between. To the
-// nanosecond, and by inode: an edit may keep the second and the size.
+// Whether two records are of the same file, and it wasn't written to in between. Compares inodes
+// and nanoseconds, as an edit may keep the second and the size.
 bool IsSameVersion(const struct stat& one, const struct stat& other);
 
 // Whether root owns the file and neither group nor others have any permission. Required of files

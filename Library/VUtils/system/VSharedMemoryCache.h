@@ -19,8 +19,8 @@ class VSharedMemoryCache : public VUnknown<ISynchObject> {
   bool Create(size_t size, void** data, int* error);
   void* GetData() const;  // zeroed when created; null when nothing is mapped
 
-  // 0, or an errno: then the lock isn't held and the data must not be touched. Nobody waits for
-  // more than two seconds, as a holder may have been stopped.
+  // 0, or an errno: then the lock isn't held and the data must not be touched. Lock waits for two
+  // seconds at most, as the process that holds the lock may have been stopped.
   int Lock() override;
   int Unlock() override;
 

@@ -230,7 +230,8 @@ bool VTextFile::Write(const VUnicodeString& text) {
     case TextEncoding::Detect:
       break;
   }
-  VSetLastError(EBADF);  // closed, or there and not open for reading: its encoding isn't known
+  // The file is closed, or was there and isn't open for reading, so that its encoding isn't known.
+  VSetLastError(EBADF);
   return false;
 }
 
