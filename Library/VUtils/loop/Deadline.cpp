@@ -25,7 +25,6 @@ void Deadline::SetMilliseconds(uint32_t milliseconds, std::function<void()> onEx
 }
 
 void Deadline::Arm(int64_t delay, std::function<void()> onExpiry) {
-  // What the new function holds may be kept by the old one alone.
   const auto timer = MakeObject<Timer>(*this, std::move(onExpiry));
   Cancel();
   timers_ = ownTimers_ ? ownTimers_.Get() : GetTimerQueue();
