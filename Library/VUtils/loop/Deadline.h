@@ -27,6 +27,6 @@ class Deadline {
   void Arm(int64_t delay, std::function<void()> onExpiry);
 
   const VUnknownPointer<VTimerQueue> ownTimers_ = {};
-  VUnknownPointer<VTimerQueue> timers_;  // that have the present one
+  VUnknownPointer<VTimerQueue> timers_;  // the queue that timer_ belongs to
   VTimerQueue::TimerEntry* timer_ = nullptr;
 };

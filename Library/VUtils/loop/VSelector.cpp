@@ -54,7 +54,7 @@ void VSelector::Unregister(int fd) {
   assert(IsOnLoopThread());
   Registration* registration = Find(fd);
   if (!registration) return;
-  // Released last: the object may end with it and reach back here.
+  // Released last: the object may be destroyed with it, and call this loop from its destructor.
   const Registration ended = std::exchange(*registration, {});
   if (ended.savedFlags != -1) fcntl(fd, F_SETFL, ended.savedFlags);
 }
@@ -79,7 +79,7 @@ LoopResult VSelector::RunOnce(int* error, int timeoutMs) {
   while (RunQueuedCalls()) ranCalls = true;
   if (stopped_) return LoopResult::Stopped;
 
-  // Taken out for the turn: a handler that turns this loop again gets one of its own.
+  // Taken out for this turn: if a handler runs this loop again, that turn uses another snapshot.
   Snapshot snapshot = std::move(spareSnapshot_);
   static std::atomic<uint64_t> lastNumber = 0;
   snapshot.number = ++lastNumber;
@@ -103,7 +103,7 @@ void VSelector::AddTo(Snapshot& snapshot) {
   snapshot.sources.push_back({this, kWakeup});
   for (size_t fd = 0; fd < registrations_.size(); ++fd) {
     const Registration& registration = registrations_[fd];
-    // poll() reports errors and hang-ups unasked: what nobody wants to hear of must stay out.
+    // poll() reports errors and hang-ups unasked, so a descriptor without interest must stay out.
     if (registration.interest == 0) continue;
     snapshot.polled.push_back({static_cast<int>(fd), registration.interest, 0});
     snapshot.sources.push_back({this, registration.serial});
@@ -116,8 +116,8 @@ void VSelector::Dispatch(Snapshot& snapshot, int ready) {
     const pollfd& record = snapshot.polled[i];
     if (record.revents == 0) continue;
     --ready;
-    // A handler may have ended the child, or turned it: then a newer look has replaced this one,
-    // and what is still to be done shows up again.
+    // A handler may have destroyed the child loop, or run it. Then a newer snapshot has replaced
+    // this one, and the next poll() reports what is still ready.
     const auto [loop, serial] = snapshot.sources[i];
     if (!Serves(loop) || loop->snapshotNumber_ != snapshot.number) continue;
     VUnknownPointer<VSelector>::Retain(loop)->OnReady(record, serial);
@@ -135,7 +135,7 @@ void VSelector::OnReady(const pollfd& record, uint64_t serial) {
     eventfd_read(record.fd, &count);
     return;
   }
-  if (record.revents & POLLNVAL) {  // closed without a word
+  if (record.revents & POLLNVAL) {  // closed without Unregister
     Registration* registration = Find(record.fd);
     if (registration && registration->serial == serial) Unregister(record.fd);
     return;
@@ -146,7 +146,7 @@ void VSelector::OnReady(const pollfd& record, uint64_t serial) {
 }
 
 void VSelector::Call(int fd, uint64_t serial, short event) {
-  // Handlers called earlier in this turn may have changed everything.
+  // Handlers called earlier in this turn may have changed the registration.
   const Registration* registration = Find(fd);
   if (!registration || registration->serial != serial || !(registration->interest & event)) return;
   const VUnknownPointer<ISelectable> selectable = registration->selectable;
@@ -195,7 +195,7 @@ std::function<void()> VSelector::TakeQueuedCall() {
   return call;
 }
 
-// Whether there were any.
+// Whether any call was queued.
 bool VSelector::RunQueuedCalls() {
   loopThread_ = std::this_thread::get_id();
   bool ran = false;
@@ -210,14 +210,14 @@ bool VSelector::RunQueuedCalls() {
 }
 
 void VSelector::ResetAfterFork() {
-  // Left behind as it is: another thread may have held the lock, and what is queued may belong to
-  // threads that this process doesn't have. The list keeps leak checkers quiet.
+  // The old queue stays as it is: another thread may have held its lock, and the calls may belong
+  // to threads that this process doesn't have. The list keeps leak checkers quiet.
   static auto& leftBehind = *new std::vector<DeferredCalls*>;
   leftBehind.push_back(queue_.release());
   queue_ = std::make_unique<DeferredCalls>();
   close(wakeup_.exchange(-1));  // first, so that there is a descriptor for the new one
   wakeup_ = OpenWakeup();
-  Wake();               // for signals since the fork, which went to the parent's
+  Wake();               // for signals since the fork, which have woken the parent
   snapshotNumber_ = 0;  // what the parent found ready is the parent's to serve
   for (VSelector* child : children_) child->ResetAfterFork();
 }
