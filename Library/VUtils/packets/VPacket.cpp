@@ -56,7 +56,7 @@ void VPacket::Consume(size_t count) {
   if (readLimit_ != kNoLimit) readLimit_ -= count;
 }
 
-// The caller knows that they are there.
+// The caller has checked that there are `count` bytes.
 void VPacket::Take(void* out, size_t count) {
   for (auto* next = static_cast<uint8_t*>(out); count;) {
     const auto bytes = NextBytes();
@@ -85,7 +85,8 @@ size_t VPacket::PositionOf(const Cursor& cursor) const {
   return position;
 }
 
-// Of the places that mean the same, the first: what is written there later lies behind it.
+// Where two segments meet, this is the end of the first one, so that bytes which are written there
+// later lie behind the cursor.
 VPacket::Cursor VPacket::CursorAt(size_t offset) const {
   for (size_t i = 0; i < segments_.size(); ++i) {
     const size_t length = segments_[i].buffer->GetDataLength();
@@ -478,7 +479,7 @@ void VPacket::WriteBuffer(IBuffer* buffer, PacketFraming framing) {
 void VPacket::WritePacketSegments(const VPacket& source, PacketFraming framing) {
   WriteFieldLength(framing, source.GetLength());
   for (const Segment& segment : source.segments_) {
-    // What the source adds to its segment later is not ours.
+    // This packet must not get what the source adds to its segment later.
     const size_t length = segment.buffer->GetDataLength();
     PutBuffer(MakeObject<VBufferSlice>(segment.buffer.Get(), 0, length).Get());
   }

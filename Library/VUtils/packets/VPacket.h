@@ -58,7 +58,7 @@ class VPacket : public VUnknown<IUnknown> {
   bool ReadString(std::string& out, PacketFraming framing, size_t length = 0);
   // A byte that begins no whole UTF-8 character becomes the character of its value.
   bool ReadUTF8String(VUnicodeString& out, PacketFraming framing, size_t length = 0);
-  bool ReadUTF8String(VString& out, PacketFraming framing, size_t length = 0);   // in the locale's
+  bool ReadUTF8String(VString& out, PacketFraming framing, size_t length = 0);   // as locale text
   bool ReadToBuffer(IBuffer* buffer, PacketFraming framing, size_t length = 0);  // appends
   // The field as a packet of its own that shares the bytes.
   bool ReadPacket(VUnknownPointer<VPacket>& out, PacketFraming framing, size_t length = 0);
