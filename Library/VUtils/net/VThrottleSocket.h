@@ -32,7 +32,8 @@ class VThrottleSocket final : public VUnknown<Interface::VThrottleSocket> {
   void Write(void* context, IBuffer* buffer) override;
   void WriteTo(void* context, IInternetAddress* to, IBuffer* buffer) override;
   void SetSink(ISocketSink* sink) override;
-  void Close() override;  // data that was held back still arrives
+  // The sink stays set, and still gets the data that was read and held back.
+  void Close() override;
 
   void Read(void* context, IBuffer* buffer) override { inner_->Read(context, buffer); }
   void ReadFrom(void* context, IBuffer* buffer) override { inner_->ReadFrom(context, buffer); }
