@@ -52,7 +52,8 @@ static int ToLookupCode(int hostError) {
   }
 }
 
-// Not by getnameinfo(), to which a name server that refuses to answer says that there is no name.
+// getnameinfo() doesn't serve: it reports that there is no name also when the name server refuses
+// to answer.
 int ResolveAddressName(const IInternetAddress* address, HostnameResolution& result) {
   const sockaddr* socketAddress;
   socklen_t length;

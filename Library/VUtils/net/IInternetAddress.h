@@ -53,6 +53,6 @@ struct HostnameResolution {
   std::vector<AddressPointer> addresses;
   std::vector<VString> aliases;
   bool isNameless = false;  // a reverse look-up has found that there is no name
-  // Further ones of a reverse look-up. They may be anybody's, and are good for denials only.
+  // Further names from a reverse look-up. Nothing confirms them, so they may only deny access.
   std::vector<VString> otherNames = {};
 };

@@ -6,7 +6,7 @@
 #include "Library/VUtils/system/MonotonicClock.h"
 
 static constexpr double kIdleSecondsSaved = 0.2;
-// The timer of a refused request may fire late. That is no idle time, and costs no bandwidth.
+// The timer of a refused request may fire late. The transfer must not lose that time.
 static constexpr double kLateSecondsSaved = 1.25;
 
 int32_t TransferRateMeter::Request(uint32_t bytesPerSecond, uint64_t bytes) {

@@ -25,7 +25,7 @@ struct IPv6Layout {
 };
 
 // What IPv4 and IPv6 addresses have in common. A new one is the valid wildcard address with port 0,
-// for TCP; one that was given something it can't take is invalid until it is filled again.
+// for TCP. After a value that it can't take, an address is invalid until it is filled again.
 template <class Layout>
 class VAddressIP : public VUnknown<IInternetAddress> {
  public:

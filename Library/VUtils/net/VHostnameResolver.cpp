@@ -23,7 +23,7 @@ namespace {
 // fork() copies the C library as it stands. A lock that another thread has just taken is never
 // opened again in the new process, where every look-up then hangs. Look-ups take such locks while
 // they read the system's configuration, not while they wait for a name server: a fork waits for
-// those that have only begun.
+// look-ups that have just begun.
 class ForkGuard {
  public:
   ForkGuard() {
@@ -58,12 +58,12 @@ struct Request {
   VUnknownPointer<IDeferredProcedureDispatcher> dispatcher;
   Lookup lookup;
   HostnameResolution result;
-  int code = EAI_MEMORY;                          // should there be no thread for it
+  int code = EAI_MEMORY;                          // if no thread can be started
   std::optional<ForkGuard> guard{std::in_place};  // until the look-up has ended
 };
 
-// A client may keep all the descriptors of his process in use, and without one a look-up fails, or
-// misses what the machine itself knows. So it gets a table of its own.
+// A client may keep all descriptors of its server process in use, and without one a look-up fails,
+// or misses the names in /etc/hosts. So this thread gets a descriptor table of its own.
 void* RunLookup(void* context) {
   close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_UNSHARE);
   auto& request = *static_cast<Request*>(context);
@@ -71,10 +71,10 @@ void* RunLookup(void* context) {
   return nullptr;
 }
 
-// The C library notes the number of its socket in the thread's memory, and closes that number when
-// the thread ends. A process that is forked meanwhile gives the memory to the next thread of its
-// own, at whose end it would lose whatever has the number there: a user's file, say. Memory that
-// the library hasn't provided itself is never given to another thread.
+// The C library notes the number of its socket in the thread's memory, and closes that descriptor
+// when the thread ends. A process that is forked meanwhile would reuse the memory for its own next
+// thread, at whose end the library would close what has the number there, such as a user's file.
+// The library doesn't reuse memory that it hasn't provided itself.
 void LookUp(Request& request) {
   constexpr size_t kSize = 8 << 20;
   const auto guardSize = static_cast<size_t>(sysconf(_SC_PAGESIZE));
@@ -94,8 +94,8 @@ void LookUp(Request& request) {
 void Finish(std::shared_ptr<Request> request) {
   request->guard.reset();
 
-  // The loop waits until this thread has left the dispatcher: its last reference may go with the
-  // request, which is destroyed on the loop's thread.
+  // The loop waits until this thread has left the dispatcher, whose last reference may go with the
+  // request, on the loop's thread.
   std::promise<void> queued;
   IDeferredProcedureDispatcher& dispatcher = *request->dispatcher;
   dispatcher.QueueCall([request = std::move(request), isQueued = queued.get_future().share()] {

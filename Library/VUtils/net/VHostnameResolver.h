@@ -8,8 +8,8 @@
 // Gives every look-up a thread of its own, or does it on the spot when there can't be another
 // thread. Outcomes arrive in the order in which the look-ups end.
 //
-// Nobody ever joins these threads: the process ends while a name server keeps one of them waiting,
-// and a forked child, which doesn't have them, can drop the outcomes it inherits.
+// These threads are never joined: the process can end while a name server keeps one of them
+// waiting, and a forked child, which doesn't have them, can drop the outcomes it inherits.
 class VHostnameResolver final : public VUnknown<IHostnameResolver> {
  public:
   void ResolveName(IHostnameResolverSink* sink, void* context, const char* host, uint16_t port,

@@ -67,7 +67,7 @@ void VListenSocket::OnAccept(void* context, SocketStatus status, ISocket* socket
 void VListenSocket::Close() {
   const auto self = VUnknownPointer<VListenSocket>::Retain(this);
   pause_.Cancel();
-  // Nothing is posted again once it is taken out.
+  // Without socket_, no further accept is posted.
   if (const SocketPointer socket = std::exchange(socket_, {})) socket->Close();
   owner_.Release();
   bindAddress_.Release();

@@ -17,7 +17,7 @@
 // A busy socket goes on without another poll(), but leaves the others their turn.
 static constexpr int kRequestsPerTurn = 16;
 
-// A look-up on its way, with what the caller wants to hear of it.
+// A look-up under way, and the observer that the caller gave for it.
 struct PendingLookup {
   void* context;
   VUnknownPointer<IHostnameResolverSink> observer;
@@ -106,8 +106,8 @@ int VSelectSocket::MakeDescriptor(const std::function<int()>& make) const {
 SocketStatus VSelectSocket::Create(IInternetAddress* address) {
   if (closed_) return EBADF;
   const int type = address->GetSocketType();
-  // Non-blocking from birth: the flag is shared with forked processes, so that one which switched
-  // it on and off again would make the others block.
+  // Non-blocking from birth: forked processes share the flag, so a process that switched it on and
+  // off again would make the others block.
   descriptor_ = MakeDescriptor([&] {
     return socket(address->GetFamily(), type | SOCK_NONBLOCK | SOCK_CLOEXEC,
                   address->GetProtocol());

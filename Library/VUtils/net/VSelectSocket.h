@@ -91,7 +91,7 @@ class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
   const VUnknownPointer<VSelector> selector_;
   VUnknownPointer<ISocketSink> sink_;
   VUnknownPointer<IListenSocketSink> listenSink_;
-  // Set by Close, without a reference; used only while their owner makes a request.
+  // Set by Close, without a reference: only the sink itself may make requests then (see ISocket).
   ISocketSink* closedSink_ = nullptr;
   IListenSocketSink* closedListenSink_ = nullptr;
   std::function<void(const std::function<void()>&)> runAsMaker_;
