@@ -24,10 +24,10 @@ VUnicodeString LogFileDestination::FormatDate(VTime time) {
 LogFileDestination::LogFileDestination(VReportMessageDestination* fallback, const wchar_t* name,
                                        ILogFileDestinationSink* owner, const wchar_t* prefix)
     : VReportMessageDestination(name, fallback), owner_(owner), prefix_(prefix) {
-  // The folder's default access list says who else reads them, if it has one. The mode's bits for
-  // the group are that list's mask.
+  // If the folder has a default access list, it says who else may read the files. The mode's bits
+  // for the group are that list's mask.
   file_.SetSecurityAttributes(VSecurityAttributes(0640));
-  // That lines were lost is no error.
+  // Lost lines are reported as information.
   if (fallback && !fallback->HasTopic(topic::kInformation)) {
     fallback->AddTopic(topic::kInformation, L"Informational");
   }
@@ -47,8 +47,8 @@ bool LogFileDestination::OpenFile(const wchar_t* path) {
   return StartWriting(path, false);
 }
 
-// No reason not to serve.
-static bool IsOfTheDisk(int error) {
+// Such a disk doesn't keep the daemon from starting.
+static bool IsDiskFullOrReadOnly(int error) {
   return error == ENOSPC || error == EDQUOT || error == EFBIG || error == EROFS;
 }
 
@@ -58,7 +58,7 @@ bool LogFileDestination::StartWriting(const wchar_t* path, bool daily) {
   path_ = path;
   failing_ = false;
   opener_ = geteuid();
-  return Open() || IsOfTheDisk(VGetLastError());
+  return Open() || IsDiskFullOrReadOnly(VGetLastError());
 }
 
 void LogFileDestination::SetDaysToKeep(int days) {
@@ -78,7 +78,7 @@ void LogFileDestination::WriteLine(VTime time, std::wstring line) {
       line.begin(), line.end(), [](wchar_t ch) { return ch >= 0xD800 && ch <= 0xDFFF; }, L'\xFFFD');
   const VSynchLock lock(&lock_);
   const bool isNewDay = daily_ && lineDates_.Get(time) != date_;
-  // A user, in whose identity a line may be logged, can open no file of the daemon's.
+  // The process may be working as a user, who can't open the daemon's files.
   if (file_.IsOpen() && time != lastLook_ && geteuid() == opener_) {
     lastLook_ = time;
     if (isNewDay || HasLostItsName()) file_.Close();
@@ -207,8 +207,8 @@ static bool ParseFileName(std::wstring_view name, std::wstring_view prefix, VTim
   return year != 0 && month != 0 && dayOfMonth != 0;
 }
 
-// By the clock alone, one that is far ahead for a moment would cost the whole log. So as many files
-// stay as there are days to keep.
+// At least as many files stay as there are days to keep. Otherwise a clock that is far ahead for a
+// moment would cost the whole log.
 void LogFileDestination::DeleteOldFiles() const {
   if (!daily_ || daysToKeep_ <= 0) return;
   VDirectoryIterator entries;

@@ -17,7 +17,7 @@ class ILogFileDestinationSink : public IUnknown {
 
 // What plain and W3C log files have in common: a file for each day in one folder, or one fixed
 // file, in UTF-8. Any thread may log, and forked processes write to the same files, a line at a
-// time. A file that somebody has moved or removed is begun anew within a second.
+// time. Within a second after a file was moved or removed, a new one is begun.
 //
 // Lines that can't be written, because the folder is gone or the disk full, are buffered, up to
 // the last hundred, and retried with each new line. The failure is reported to the fallback once,
@@ -25,7 +25,7 @@ class ILogFileDestinationSink : public IUnknown {
 class LogFileDestination : public VReportMessageDestination {
  public:
   // Writes to <folder>/<prefix>20240131.log. False with the cause in the last error when today's
-  // file can't be opened. Lines are kept then, and on a full disk, which is no failure.
+  // file can't be opened, unless the disk is full or read-only. In both cases lines are buffered.
   bool SetLogFolder(const wchar_t* folder);
   // Writes to this file, which gets no header.
   bool OpenFile(const wchar_t* path);

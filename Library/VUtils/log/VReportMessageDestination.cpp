@@ -48,7 +48,7 @@ void VReportMessageDestination::ReportToFallback(int32_t topic, VReportMessagePa
   fallback_->ReportMessage(message);
 }
 
-// Whether the character hides or moves what stands beside it, also on terminals that know text from
+// Whether the character hides or moves what stands beside it, also on terminals that write from
 // right to left.
 static bool IsControl(wchar_t c) {
   const bool isOfLatin1 = (c < 0x20 && c != L'\n' && c != L'\t') || (c >= 0x7F && c < 0xA0);
