@@ -19,7 +19,7 @@ class ISelector : public IUnknown {
   // Makes the descriptor non-blocking and starts with both interests on. False with the cause in
   // the last error.
   virtual bool Register(int fd, ISelectable* selectable) = 0;
-  // Before the descriptor is closed. Puts its file-status flags back.
+  // Must come before the descriptor is closed. Puts its file-status flags back.
   virtual void Unregister(int fd) = 0;
   virtual void SetReadInterest(int fd, bool on) = 0;
   virtual void SetWriteInterest(int fd, bool on) = 0;

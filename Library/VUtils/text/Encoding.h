@@ -33,8 +33,8 @@
 //
 //   locale     UTF-8      VLocaleToUTF8          makes the whole text ""
 //
-// The locale serves what people see and type, UTF-8 protocols and key files. The other functions
-// here convert into memory that the caller provides.
+// The locale serves what people see and type, and UTF-8 serves protocols and key files.
+// The functions that aren't in the table convert into memory that the caller provides.
 
 inline constexpr uint32_t kLastCodePoint = 0x10FFFF;
 

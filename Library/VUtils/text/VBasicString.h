@@ -44,7 +44,7 @@ class VBasicString {
   explicit VBasicString(const Other& other);  // in the mode of `other`
   ~VBasicString();
 
-  // A secure string stays secure: it keeps sharing only with another secure one.
+  // A secure string stays secure: it shares characters only with another secure one.
   VBasicString& operator=(const VBasicString& other);
   VBasicString& operator=(VBasicString&& other) noexcept;
   VBasicString& operator=(const C* text);
@@ -99,7 +99,7 @@ class VBasicString {
   int ReverseFind(C ch) const;  // no program calls this yet
 
   // Comparing: below, equal to or above 0. CompareNatural takes numbers by their value («file2»
-  // before «file10»); it is no strict order, so never sort with it unchanged.
+  // before «file10»); it is no strict order, so don't sort with it.
   int Compare(View other) const;
   int CompareNoCase(View other) const;
   int CompareNatural(View other) const;  // no program calls this yet
