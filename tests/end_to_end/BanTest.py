@@ -21,7 +21,7 @@ class BanTest(ftps.FtpsTest):
             answers = [client.try_password(user.name, word)[:7]
                        for word in ("wrong", "wrong", user.password)]
             self.assertEqual(answers, ["failure", "failure", "success"])
-        with tervox.connect(daemon, "127.0.0.3") as client:  # the success has wiped the slate clean
+        with tervox.connect(daemon, "127.0.0.3") as client:  # the log-in has reset the count
             self.assertIn("failure", client.try_password(user.name, "wrong"))
         with tervox.connect(daemon, "127.0.0.2") as client:
             answers = [client.try_password("nobody-of-this-name", "wrong")[:7] for _ in range(3)]
@@ -30,16 +30,16 @@ class BanTest(ftps.FtpsTest):
         self.assertTrue(self.is_served(daemon, "127.0.0.3"))
         self.assertTrue(self.is_served(daemon, "127.0.0.1"))
 
-    def test_for_a_time(self):
+    def test_temporary_bans(self):
         daemon = self.start(options := OPTIONS + "DenyHostsTemporarily yes")
         self.check(daemon)
-        daemon.reload("")  # which lifts them
+        daemon.reload("")  # lifts the bans
         self.assertTrue(self.is_served(daemon, "127.0.0.2"))
         daemon.reload(options)
         self.assertTrue(self.is_served(daemon, "127.0.0.2"))
 
-    def test_internal_users_whose_database_is_not_usable(self):
-        """As after a copy that was put back with another mode."""
+    def test_unusable_user_database_bans_nobody(self):
+        """For example, one that was restored from a backup with the wrong mode."""
         path = f"{tervox.FOLDER}/banned-users"
         account = Account()
         daemon = self.start(OPTIONS + f"""DenyHostsTemporarily yes
@@ -54,11 +54,12 @@ class BanTest(ftps.FtpsTest):
                     self.assertIn(answer, client.try_password("inside", "word"))
 
     def start_all(self, options):
-        """For each daemon: how to connect from a host, and to ask whether a password is right."""
+        """For each daemon, a function that connects from an address, and one that tells whether the
+        daemon accepts a password on that connection."""
 
-        def answer(client, word):
+        def answer_prompt(client, word):
             client.request(self.user.name, "keyboard-interactive", "", "")
-            replies = [(1, word), (0,)]  # to the question, and to a remark on the answer
+            replies = [(1, word), (0,)]  # to the prompt, and to a message without one
             while (number := client.receive()[0]) == tervox.INFO_REQUEST:
                 client.send(tervox.INFO_RESPONSE, *replies.pop(0))
             return number == tervox.SUCCESS
@@ -72,22 +73,21 @@ class BanTest(ftps.FtpsTest):
                    "GET", "/", headers=https.basic(self.user, word)).status == 200)
         options += "\nAuthenticationsAllowed { password, keyboard-interactive }"
         for guess in (lambda client, word: client.try_password(self.user.name, word) == "success",
-                      answer):
+                      answer_prompt):
             sshd = self.start(options)
             yield lambda source: self.enterContext(tervox.connect(sshd, source)), guess
 
-    def test_connections_from_before(self):
-        """Whoever opens many before he is banned has no guess for each."""
+    def test_ban_holds_on_connections_from_before(self):
+        """Otherwise a client could open many connections first, and guess once on each."""
         for connect, guess in self.start_all(OPTIONS + "DenyHostsTemporarily yes"):
             clients = [connect("127.0.0.2") for _ in range(3)]
-            # Which wipes the slate clean.
+            # Resets the count of failures.
             self.assertTrue(guess(connect("127.0.0.2"), self.user.password))
             for client in (clients[0], clients[0], clients[1]):
                 self.assertFalse(guess(client, "wrong"))
             self.assertFalse(guess(clients[2], self.user.password))
 
-    def test_right_passwords_ban_no_scripts(self):
-        """While the server can't let them in."""
+    def test_right_passwords_ban_nobody_while_the_server_refuses_them(self):
         rootless = Account()
         self.serve(OPTIONS + f"""DenyHostsTemporarily yes
             SFTPVirtualDirectories {{
@@ -107,14 +107,14 @@ class BanTest(ftps.FtpsTest):
         run("rm /run/nologin")
         check(self.user, self.user.password, "230 Login successful.")
 
-    def test_slips_in_the_rules_of_pam_ban_nobody(self):
+    def test_mistakes_in_the_rules_of_pam_ban_nobody(self):
         files = "/etc/pam.d/tervoxd /etc/pam.d/tervox-ftpsd /etc/pam.d/tervox-httpsd"
         no_session, no_start = "session required pam_limts.so", "@include common-missing"
         no_account = "account required pam_tme.so"
         self.addCleanup(run, f"sed -i '/limts/d; /missing/d; /tme/d' {files}")
         for connect, guess in self.start_all(OPTIONS + "DenyHostsTemporarily yes"):
-            def try_with(slip, *words):
-                run(f"sed -i '$a {slip}' {files}")
+            def try_with(mistake, *words):
+                run(f"sed -i '$a {mistake}' {files}")
                 for word in words:
                     self.assertFalse(guess(connect("127.0.0.2"), word))
                 run(f"sed -i '$d' {files}")
@@ -129,7 +129,7 @@ class BanTest(ftps.FtpsTest):
             self.assertFalse(guess(client, right))
 
     def test_expired_passwords_are_no_wrong_ones(self):
-        """Whoever is to choose a new one, and leaves or chooses a bad one, knew the old one."""
+        """A user who is asked for a new password has already given the old one."""
         user = Account()
         run(f"chage -d 0 {user.name}")
         daemon = self.start(OPTIONS + "AuthenticationsAllowed { keyboard-interactive, password }")
@@ -147,7 +147,7 @@ class BanTest(ftps.FtpsTest):
                     client.send(tervox.INFO_RESPONSE, questions, *[user.password] * questions)
                     number, message = client.receive()
                 self.assertEqual(number, tervox.INFO_REQUEST if answers < 0 else tervox.FAILURE)
-        for _ in range(4):  # nor does the user take it for one
+        for _ in range(4):  # the user is told why it is refused
             with tervox.connect(daemon, "127.0.0.2") as client:
                 self.assertIn("failure", client.try_password(user.name, user.password))
                 self.assertIn("required to change your password", client.banner)
@@ -155,7 +155,7 @@ class BanTest(ftps.FtpsTest):
         wait_for(lambda: not daemon.sessions(), "the end of all sessions")
         self.assertTrue(self.is_served(daemon, "127.0.0.2"))
 
-    def test_keys_of_closed_accounts_are_no_guesses(self):
+    def test_keys_of_expired_accounts_are_no_guesses(self):
         user, key = Account(), tervox.make_key()
         user.add_key(run(f"cat {key}.pub"), "authorized_keys")
         run(f"chage -E 1 {user.name}")
@@ -168,14 +168,14 @@ class BanTest(ftps.FtpsTest):
         wait_for(lambda: not daemon.sessions(), "the end of all sessions")
         self.assertTrue(self.is_served(daemon, "127.0.0.2"))
 
-    def test_by_the_file(self):
+    def test_bans_in_a_file(self):
         path = f"{tervox.FOLDER}/denied"
         self.check(self.start(OPTIONS + f"DenyHostsFile {path}"))
         self.assertIn("127.0.0.2", run(f"cat {path}"))
-        # It holds for the next daemon too.
+        # The ban holds for the next daemon too.
         self.assertFalse(self.is_served(self.start(OPTIONS + f"DenyHostsFile {path}"), "127.0.0.2"))
 
-    def test_by_a_file_that_cannot_be_written(self):
+    def test_bans_without_a_writable_file(self):
         self.check(self.start(OPTIONS + "DenyHostsFile /missing/denied"))
 
 
