@@ -10,7 +10,7 @@ from selenium.webdriver.common.keys import Keys
 import https
 import tervox
 import webdav
-from browser import Browser, Line, wait_for
+from browser import Browser, Relay, wait_for
 from tervox import Account, run
 
 HOSTILE = "<img src=x onerror=console.error(1)>"
@@ -18,7 +18,7 @@ LARGE = 40 << 20  # more than the buffers on the way hold
 
 
 def write(folder, files):
-    """Their paths."""
+    """Returns the files' paths."""
     for name, content in files.items():
         (folder / name).parent.mkdir(parents=True, exist_ok=True)
         (folder / name).write_bytes(content)
@@ -69,7 +69,7 @@ class PagesTest(https.HttpsTest):
         wait_for(lambda: self.page.names() == names, f"the list {names}")
 
     def download(self, label):
-        """What arrives."""
+        """Returns the path of the file that arrives."""
         shutil.rmtree(self.page.downloads, ignore_errors=True)
         self.page.click(label)
         return self.wait_for_download()
@@ -79,11 +79,11 @@ class PagesTest(https.HttpsTest):
                                   if not path.endswith(".crdownload")], "the download", 240)
         return pathlib.Path(found[0])
 
-    def stall(self, line, begin):
-        """In the middle of an upload of LARGE bytes."""
-        line.allow(1 << 20)
+    def stall(self, relay, begin):
+        """Begins an upload of LARGE bytes, and stalls it on its way."""
+        relay.allow(1 << 20)
         begin()
-        wait_for(lambda: line.allowance <= 0, "the beginning of the upload")
+        wait_for(lambda: relay.allowance <= 0, "the beginning of the upload")
         self.page.see("MB of 41.9 MB")
 
     def end_login(self):
@@ -232,7 +232,7 @@ class BrowserTest(PagesTest):
             files |= changes
             self.assertEqual(read(self.files), files)
 
-        # As Macs write it.
+        # Macs send an umlaut as two characters.
         write(self.local, {"u\u0308/u\u0308": b"new"})
         page.click("Dismiss all uploads")
         page.drag(str(self.local / "u\u0308"))
@@ -309,7 +309,7 @@ class BrowserTest(PagesTest):
         page.click("Dismiss upload of a")
         self.assertFalse(page.asks_before_leaving())
         self.assertEqual(read(self.files.parent / "box"), {"a": b"a"})
-        # It may be another citizen's.
+        # The file that is there may be another user's.
         page.choose(*write(self.local, {"a": b"other"}))
         page.see("2 done")
         self.assertEqual(read(self.files.parent / "box"), {"a": b"a", "a (2)": b"other"})
@@ -318,7 +318,7 @@ class BrowserTest(PagesTest):
         page.choose(*write(self.local, {"b": bytes(LARGE)}))
         page.see("The server has no space left for your files.", "#uploads")
 
-    def test_reload_while_the_line_is_broken(self):
+    def test_reload_while_the_server_is_unreachable(self):
         self.provide({"plan": b""})
         self.enter(text="plan")
         self.page.execute_cdp_cmd("Page.addScriptToEvaluateOnNewDocument", {"source": """
@@ -332,32 +332,32 @@ class BrowserTest(PagesTest):
         self.page.see("plan")
 
     def test_lost_connection_and_cancelling(self):
-        page, line = self.page, Line(self.daemon)
+        page, relay = self.page, Relay(self.daemon)
         files = {"first": os.urandom(LARGE), "second": b"2", "third": b"3"}
-        self.enter(server=line)
-        self.stall(line, lambda: page.choose(*write(self.local, files)))
+        self.enter(server=relay)
+        self.stall(relay, lambda: page.choose(*write(self.local, files)))
         self.assertTrue(page.asks_before_leaving())
         page.click("Cancel upload of third")
-        line.cut()
+        relay.cut()
         page.see("1 upload failed")
         page.see("connection to the server was lost", "#uploads")
-        page.execute_script("dispatchEvent(new PopStateEvent('popstate'))")  # as by going back
+        page.execute_script("dispatchEvent(new PopStateEvent('popstate'))")  # as by "Back"
         page.see("This folder could not be read")
         self.assertTrue(page.asks_before_leaving())
 
-        line.is_broken = False
-        page.see("1 done")  # which has waited for the server
+        relay.is_broken = False
+        page.see("1 done")  # "second" has waited for the server
         self.provide({"first": b"another's"})
         page.click("Retry upload of first")
         page.see("Replace 1 file?")
-        self.stall(line, lambda: page.click("Replace"))
+        self.stall(relay, lambda: page.click("Replace"))
         page.click("Cancel upload of first")
-        line.allow()
+        relay.allow()
         page.see("Cancelled")
-        self.stall(line, lambda: (page.click("Retry upload of first"), page.click("Replace")))
+        self.stall(relay, lambda: (page.click("Retry upload of first"), page.click("Replace")))
         (self.files / "first").unlink()
         page.click("Cancel upload of first")
-        line.allow()
+        relay.allow()
         self.expect_names(["second"])
         self.assertEqual(self.notes.read_text(), "up second\n")
 
@@ -370,21 +370,21 @@ class BrowserTest(PagesTest):
         self.assertEqual(read(self.files), files)
 
     def test_what_changes_while_files_wait(self):
-        page, line = self.page, Line(self.daemon)
+        page, relay = self.page, Relay(self.daemon)
         self.provide({"gone": b"old"})
-        self.enter(server=line, text="1 item")
+        self.enter(server=relay, text="1 item")
         page.choose(*write(self.local, {"large": bytes(LARGE), "gone": b"my", "late": b"my"}))
         page.see("Replace 1 file?")
-        self.stall(line, lambda: page.click("Replace"))
+        self.stall(relay, lambda: page.click("Replace"))
         self.provide({"late": b"another's"})
         (self.local / "gone").unlink()
-        line.allow()
+        relay.allow()
         page.see("can’t be read", "#uploads")
         page.see("2 done")
         self.assertEqual(read(self.files), {"large": bytes(LARGE), "gone": b"old",
                                             "late": b"another's", "late (2)": b"my"})
 
-    def test_file_that_somebody_is_uploading(self):
+    def test_file_that_another_client_is_uploading(self):
         self.use_daemon(webdav.WRITING + "RestrictSFTPToHome yes")
         with https.Client(self.daemon, https.basic(self.user)) as sender:
             sender.send(sender.format("PUT", "/files/a", headers={"Content-Length": 2}) + b"1")
@@ -418,7 +418,7 @@ class BrowserTest(PagesTest):
         page.see("Log out")
         page.switch_to.window(first)
         self.expect_names(["a", "his"])
-        # The first user's uploads would land in the other's folder.
+        # The first user's waiting uploads would land in the second user's folder.
         self.assertEqual(page.texts("dialog[open], #upload-list .upload-name"), [])
         limit_uploads(-1)
         page.choose(*write(self.local, {"own": b""}))
@@ -468,7 +468,7 @@ class BrowserTest(PagesTest):
         self.use_daemon("HTTPSHardExpireTimeout 0")
         self.enter(text="Your log-in has expired")
 
-    def test_user_who_is_kept_in_his_home(self):
+    def test_user_restricted_to_home(self):
         self.use_daemon("RestrictSFTPToHome yes\nHTTPSEnableHEAD no")
         self.provide({"a": b"a", "empty": b""})
         write(self.files.parent, {"robots.txt": b"his own"})

@@ -1,4 +1,4 @@
-"""Headless Chromium before the browser client, and a line to the server that can stall and break."""
+"""Headless Chromium with the browser client, and a relay to the server that stalls and breaks."""
 
 import contextlib
 import math
@@ -21,12 +21,12 @@ SWITCHES = """headless disable-gpu disable-quic no-first-run disable-background-
 
 
 def wait_for(condition, what, seconds=60):
-    """With pauses: to be asked a hundred times a second would keep the browser from its work."""
+    """With pauses: a hundred questions a second would slow the browser down."""
     return tervox.wait_for(lambda: condition() or time.sleep(0.1), what, seconds)
 
 
-class Line:
-    """Carries `allowance` more bytes to the server, and then waits."""
+class Relay:
+    """Forwards connections to the server, and waits after `allowance` more bytes to it."""
 
     def __init__(self, daemon):
         self.daemon = daemon
@@ -35,7 +35,7 @@ class Line:
         self.change = threading.Condition()
         self.sockets = []
         self.listener = socket.create_server(("127.0.0.1", 0))
-        # Or the kernel would take a whole upload, however the line stalls.
+        # With a larger buffer, the kernel would take a whole upload while the relay waits.
         self.listener.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 1 << 17)
         self.url = f"https://127.0.0.1:{self.listener.getsockname()[1]}"
         threading.Thread(target=self.accept, daemon=True).start()
@@ -74,7 +74,7 @@ class Line:
             self.change.notify_all()
 
     def cut(self):
-        """Until `is_broken` is taken back."""
+        """Breaks all connections, and refuses new ones until `is_broken` is reset."""
         self.is_broken = True
         for each in self.sockets:
             with contextlib.suppress(OSError):
@@ -99,7 +99,7 @@ class Browser(webdriver.Chrome):
                              {"behavior": "allow", "downloadPath": self.downloads})
 
     def complaints(self):
-        """Errors of scripts and of the policy. A refused request is none."""
+        """Errors of scripts and of the content security policy, but no failed requests."""
         return [line["message"] for line in self.get_log("browser") if line["source"] != "network"]
 
     def find(self, selector):
@@ -134,7 +134,7 @@ class Browser(webdriver.Chrome):
         return self.switch_to.active_element.accessible_name
 
     def wait_for_focus(self, label):
-        """In one question: between two, the list may be drawn anew."""
+        """Asks for the element and its label at once, as the list may be redrawn in between."""
         wait_for(lambda: label == self.execute_script(
             "const e = document.activeElement; return e.ariaLabel ?? e.textContent"),
                  f"the focus on «{label}»")
@@ -147,7 +147,7 @@ class Browser(webdriver.Chrome):
         self.type(password or user.password, Keys.ENTER)
 
     def choose(self, *paths, kind="files"):
-        """As in the dialog that an upload button opens."""
+        """Chooses files as in the dialog that an upload button opens."""
         found = self.execute_cdp_cmd("Runtime.evaluate",
                                      {"expression": f"document.getElementById('choose-{kind}')"})
         self.execute_cdp_cmd("DOM.setFileInputFiles",
@@ -160,6 +160,6 @@ class Browser(webdriver.Chrome):
                 "data": {"items": [], "files": paths, "dragOperationsMask": 1}})
 
     def asks_before_leaving(self):
-        """The driver would answer the real question by itself."""
+        """Only sends the event: the driver would answer the browser's question by itself."""
         return self.execute_script(
             "return !dispatchEvent(new Event('beforeunload', {cancelable: true}))")
