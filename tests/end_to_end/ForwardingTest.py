@@ -22,7 +22,7 @@ REMOTE_ONLY = """
 
 
 class Host:
-    """Serves each connection to a port of its own in a thread."""
+    """Listens on a free port, and serves each connection in a thread."""
 
     def __init__(self, serve, address="127.0.0.1"):
         family = socket.AF_INET6 if ":" in address else socket.AF_INET
@@ -50,7 +50,7 @@ def read_all(connection):
 
 
 def reverse(connection):
-    """Answers once it has heard everything."""
+    """Answers once the client has sent everything."""
     with connection:
         connection.sendall(read_all(connection)[::-1])
 
@@ -70,7 +70,7 @@ def setUpModule():
 
 class ForwardingTest(tervox.DaemonTest):
     def connect(self, options="", *client_options):
-        """A connection that other clients share and change."""
+        """Opens the connection that `ask_client` uses."""
         self.log_in(options)
         self.ssh.remove("-q")
         control = f"{FOLDER}/control-{self.user.name}"
@@ -82,12 +82,12 @@ class ForwardingTest(tervox.DaemonTest):
         wait_for(lambda: os.path.exists(control), "the connection")
 
     def ask_client(self, *command, **options):
-        """Has the connection changed or used."""
+        """Runs OpenSSH's client on the connection that is open."""
         return subprocess.run([*self.ssh, *command, "127.0.0.1"], capture_output=True, timeout=60,
                               **options)
 
     def forward(self, target):
-        """A port that leads to the target."""
+        """Forwards a local port to the target, and returns its address."""
         with socket.create_server(("127.0.0.1", 0)) as free:
             port = free.getsockname()[1]
         self.assertEqual(self.ask_client("-O", "forward", "-L", f"{port}:{target}").returncode, 0)
@@ -108,7 +108,7 @@ class ForwardingTest(tervox.DaemonTest):
         self.connect()
         data = [os.urandom(3_000_000) for _ in range(10)]
         with Host(reverse) as host, concurrent.futures.ThreadPoolExecutor(10) as pool:
-            # The host doesn't listen on ::1, which localhost is too.
+            # localhost is also ::1, where the host doesn't listen.
             port = self.forward(f"localhost:{host.port}")
             answers = pool.map(lambda each: ask(port, each), data)
             self.assertEqual(list(answers), [each[::-1] for each in data])
@@ -138,7 +138,7 @@ class ForwardingTest(tervox.DaemonTest):
                 peer = client.getsockname()[1]
                 wait_for(lambda: get_owners(port, peer) == [user], "its acceptance as the user")
 
-    def test_host_that_has_said_all_still_listens(self):
+    def test_half_closed_host_still_receives(self):
         self.connect()
         heard = []
 
@@ -167,7 +167,7 @@ class ForwardingTest(tervox.DaemonTest):
 
         with Host(listen_late) as host:
             channel = self.send_and_leave(host, data)
-            self.assertEqual(channel.out_max_packet_size, 35000)  # the most there is
+            self.assertEqual(channel.out_max_packet_size, 35000)  # the server's limit
             has_left.set()
             self.assertEqual(len(heard.get(timeout=60)), len(data))
 
@@ -272,7 +272,7 @@ class ForwardingTest(tervox.DaemonTest):
             output = run(" ".join([*self.ssh, "-Y", "127.0.0.1", "'echo $DISPLAY'"]))
             self.assertEqual(output, "\n", reason)
 
-    def test_offers_to_programs_are_withdrawn(self):
+    def test_sockets_of_agent_and_display_are_closed(self):
         self.log_in("X11AllowForwarding yes\nXAuthLocation /bin/true")
         programs = queue.Queue()
         with paramiko.SSHClient() as client:
@@ -284,7 +284,7 @@ class ForwardingTest(tervox.DaemonTest):
                                 handler=lambda program, _: programs.put(program))
             sockets = f"/tmp/tervox-*/agent.{self.daemon.sessions()[0]}"
             others = set(glob.glob(sockets))
-            for _ in range(2):  # the last one counts
+            for _ in range(2):  # the second request replaces the first
                 channel.request_forward_agent(programs.put)
             channel.exec_command("echo $SSH_AUTH_SOCK $DISPLAY; read end; exec sleep 99")
             agent, display = channel.makefile().readline().split()
@@ -319,7 +319,7 @@ class ForwardingTest(tervox.DaemonTest):
 
 
 def get_owners(port, peer):
-    """Of the connection from this port to its peer's. Others may have the same port at one end."""
+    """Who owns the connection's socket at `port`. Other connections may share one of the ports."""
     lines = map(str.split, run("cat /proc/net/tcp").split("\n")[1:-1])
     return [int(line[7]) for line in lines
             if line[1].endswith(f":{port:04X}") and line[2].endswith(f":{peer:04X}")]
