@@ -69,6 +69,6 @@ def thumbprint(certificate):
 
 
 def ssh_public_key(certificate):
-    """The certificate's key as the text of a .pub file: in a user's key folder, it makes the
-    certificate his."""
+    """The certificate's key as the text of a .pub file. In a user's key folder, it lets the user
+    log in with the certificate."""
     return subprocess.check_output(["ssh-keygen", "-y", "-f", certificate.key], text=True)

@@ -36,7 +36,7 @@ class Ftpsd(tervox.Daemon):
         self.certificate = server_certificate().p12
         self.level = level
         self.client_certificates = client_certificates
-        # Bound and not listening, they keep the ports for the daemon.
+        # These sockets reserve the ports for the daemon: they are bound, but don't listen.
         family = socket.AF_INET6 if ":" in host else socket.AF_INET
         with socket.socket(family) as explicit, socket.socket(family) as implicit:
             for holder in (explicit, implicit):
@@ -86,7 +86,7 @@ class Client(ftplib.FTP_TLS):
         return self.ask(f"PASS {password}")
 
     def is_closed(self):
-        """Waits for it. False when the server says anything more."""
+        """Waits for the server to close the connection. False if it sends anything more."""
         with contextlib.suppress(ConnectionError):
             return self.file.readline() == ""
         return True
@@ -107,7 +107,7 @@ class Client(ftplib.FTP_TLS):
 
 class FtpsTest(tervox.DaemonTest):
     def serve(self, options="", **settings):
-        """Starts `self.daemon`, with `self.user` unless there is one."""
+        """Starts `self.daemon`, and makes `self.user` if the test has none."""
         if not hasattr(self, "user"):
             self.user = tervox.Account()
         self.daemon = self.start(options, functools.partial(Ftpsd, **settings))
@@ -123,7 +123,7 @@ class FtpsTest(tervox.DaemonTest):
         return client
 
     def log_in(self, tls=True, **context):
-        """A client in TYPE I, whose data is protected as his commands are."""
+        """A client in TYPE I, whose data is protected as its commands are."""
         client = self.connect(tls, **context)
         client.login(self.user.name, self.user.password, secure=False)
         if tls:
@@ -152,7 +152,7 @@ class FtpsTest(tervox.DaemonTest):
             env=os.environ | {"HOME": FOLDER, "LC_ALL": "C.UTF-8"})
 
     def write(self, name, contents=b""):
-        """A file of the user's. Its path."""
+        """Creates a file of the user's, and returns its path."""
         path = os.path.join(self.user.home, name)
         with open(path, "wb") as file:
             file.write(contents)
@@ -165,7 +165,7 @@ class FtpsTest(tervox.DaemonTest):
             return file.read()
 
     def note_triggers(self, *events, variables="$Filename"):
-        """Options that have the events noted, for `notes`."""
+        """Options whose triggers write the events down, for `notes`."""
         self.notebook = f"{FOLDER}/notes-{self.id()}"
         with open(f"{self.notebook}.sh", "w") as file:
             file.write(f'#!/bin/sh\necho "$*" >> {self.notebook}\n')

@@ -16,7 +16,7 @@ import tervox
 MEGABYTE = 1 << 20
 PAGES = "/usr/local/etc/HttpsFiles"
 PLAIN_COOKIE = "marvoss-auth-token"
-COOKIE = "__Host-" + PLAIN_COOKIE  # a browser's, by TLS
+COOKIE = "__Host-" + PLAIN_COOKIE  # what browsers get over TLS
 BROWSER = {"User-Agent": "Mozilla/5.0"}
 FORM = {"Content-Type": "application/x-www-form-urlencoded; charset=UTF-8"}
 
@@ -30,15 +30,15 @@ def prepare_system():
 
 
 class Daemon(tervox.Daemon):
-    """Serves HTTPS at `port` and `url`, and at `plain_port` without TLS unless `options` turn the
-    redirect on. PUT and DELETE are off unless they turn them on."""
+    """Serves HTTPS at `port` and `url`, and HTTP at `plain_port`. The redirect to HTTPS, PUT and
+    DELETE are off unless `options` turn them on."""
 
     name = "tervox-httpsd"
 
     def prepare(self):
         self.authority, self.certificate = prepare_system()
         self.context = self.authority.context()
-        # Bound and not listening, they keep the ports for the daemon.
+        # These sockets reserve the ports for the daemon: they are bound, but don't listen.
         self.reserved = socket.socket(), socket.socket()
         for holder in self.reserved:
             holder.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
@@ -123,8 +123,8 @@ class _Borrowed:
 
 
 class Client:
-    """One connection, and the next one when an answer has ended it. `headers` go with each request;
-    nothing is added, encoded or retried."""
+    """One connection, and the next one when an answer has ended it. `headers` go with each request,
+    beside Host and Content-Length; nothing is encoded or retried."""
 
     def __init__(self, daemon, headers=None, **options):
         self.headers = headers or {}
