@@ -67,8 +67,7 @@ class FtpsCommandTest(ftps.FtpsTest):
         status = os.stat(f"{home}/new name")
         self.assertEqual((status.st_mtime, status.st_mode & 0o777), (1709208000, 0o640))
 
-    def test_moved_link_leads_nobody_on(self):
-        """Who entered a folder by a link works in that one, also when the link leads elsewhere."""
+    def test_client_stays_in_its_folder_when_the_link_to_it_changes(self):
         self.serve()
         home = self.user.home
         client = self.log_in()
@@ -127,7 +126,7 @@ class FtpsCommandTest(ftps.FtpsTest):
             """ + self.note_triggers(*events, variables="$Protocol $Filename"))
         client = self.log_in()
         self.assertEqual(sorted(client.get("NLST /").split()), [b"/fixed", b"/open"])
-        self.assertTrue(client.get("LIST /open").endswith(b" out\r\n"))  # not where that leads
+        self.assertTrue(client.get("LIST /open").endswith(b" out\r\n"))  # without the link's target
         self.assertEqual(client.get("RETR /fixed/file"), b"text\n")
         client.put("STOR /open/a", b"12345")
         for command in ("STOR /fixed/file", "APPE /fixed/file", "STOR /open/a.exe", "RETR /",

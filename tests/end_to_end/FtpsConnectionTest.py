@@ -119,7 +119,7 @@ class FtpsConnectionTest(ftps.FtpsTest):
                 client._prot_p = True
                 self.assertEqual(client.get("RETR file"), b"secret")
 
-    def test_commands_behind_auth_are_dropped(self):
+    def test_commands_sent_along_with_auth_are_dropped(self):
         self.serve()
         client = self.connect(tls=False)
         self.check_replies(client, (f"AUTH TLS\r\nUSER {self.user.name}", "234"))
@@ -145,7 +145,7 @@ class FtpsConnectionTest(ftps.FtpsTest):
             fail(data)
         self.assertEqual(client.getmultiline()[:1], "5")
 
-        # Whoever speaks no TLS would make nothing of an alert.
+        # A client that speaks no TLS gets a reply in place of an alert.
         client = self.connect(tls=False)
         self.check_replies(client, ("AUTH TLS", "234"))
         client.sock.sendall(b"no handshake\r\n")
@@ -153,8 +153,9 @@ class FtpsConnectionTest(ftps.FtpsTest):
             self.assertTrue(rest.read().endswith(b"421 SSL negotiation failed.\r\n"))
         self.daemon.wait_for_log("SSL negotiation on the control .*wrong version number")
 
-    def test_visitors_of_web_sites_are_refused(self):
-        """A neighbour may lead them to his data connection, and read what they send."""
+    def test_browsers_are_refused(self):
+        """An attacker in the network may redirect a browser's connection to an upload of the
+        attacker's, and read there what the browser has sent."""
         self.serve()
         client = self.log_in()
         for name in "http/1.1", "h2":

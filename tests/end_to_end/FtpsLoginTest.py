@@ -1,4 +1,4 @@
-"""Who gets into tervox-ftpsd, and what stays of a log-in that is over."""
+"""Log-ins to tervox-ftpsd: which succeed, and that the next one inherits nothing."""
 
 import socket
 
@@ -10,7 +10,7 @@ from tervox import FOLDER, Account, run, wait_for
 
 class FtpsLoginTest(ftps.FtpsTest):
     def subconfigure(self, user, options):
-        """An entry of SubconfigurationUserMap."""
+        """An entry of SubconfigurationUserMap that gives the user these options."""
         with open(f"{FOLDER}/for-{user.name}", "w") as file:
             file.write(options + "\n")
         return f'{{ users{{{user.name}}} path"{file.name}" }}'
@@ -65,7 +65,7 @@ class FtpsLoginTest(ftps.FtpsTest):
             EnableDenyUsers yes
             DenyUsersFile {FOLDER}/denied""")
         clients = []
-        for user, reason in ((barred, "."),  # as if his password were wrong
+        for user, reason in ((barred, "."),  # as if the password were wrong
                              (limited, ": Too many connections."),
                              (rootless, ": Failed to setup virtual file system.")):
             clients.append(client := self.log_in())
@@ -81,8 +81,8 @@ class FtpsLoginTest(ftps.FtpsTest):
         self.daemon.wait_for_log("filtered by subconfiguration")
         self.daemon.wait_for_log(f"{denied.name} PASS .*: 530 ")
 
-        # The time for a log-in runs for them, for a client that never begins its handshake, and for
-        # a data connection that never comes.
+        # AuthenticationTimeout ends the connections of refused clients, and of a client that begins
+        # no handshake. A data connection that never comes has a time-out of its own.
         waiting = self.log_in()
         self.check_replies(waiting, ("EPSV", "229"), ("LIST", "150"))
         with socket.create_connection(("127.0.0.1", self.daemon.implicit_port), 60) as silent:
@@ -119,7 +119,7 @@ class FtpsLoginTest(ftps.FtpsTest):
 
         first, second, third = (self.connect() for _ in range(3))
         self.assertEqual([is_let_in(first), is_let_in(first), is_let_in(third)], [True, True, False])
-        third.quit()  # he wasn't counted, and gives nothing back
+        third.quit()  # it wasn't counted, so its end lets nobody in
         self.assertFalse(is_let_in(second))
         self.assertTrue(is_let_in(first, other) and is_let_in(second))
         first.close()

@@ -1,4 +1,4 @@
-"""What goes over tervox-ftpsd's data connections, and what is said and recorded of it."""
+"""Transfers over tervox-ftpsd's data connections, with their replies and triggers."""
 
 import concurrent.futures
 import contextlib
@@ -89,7 +89,7 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.assertEqual(dict(client.mlsd(facts=["size", "type"]))["sub"], {"type": "dir"})
 
     def test_upload_that_breaks_before_its_data(self):
-        """lftp takes what it finds for its own part, and goes on behind it."""
+        """The old data must be gone: lftp would take it for a part of its own, and resume."""
         self.serve()
         self.write("file", b"old")
         client = self.log_in()
@@ -121,8 +121,8 @@ class FtpsTransferTest(ftps.FtpsTest):
             self.assertEqual(b"".join(iter(lambda: data.recv(100), b"")), b"old")
         client.voidresp()
 
-    def test_newest_of_very_many(self):
-        """Jobs fetch it, or delete the others."""
+    def test_newest_of_very_many_files(self):
+        """Scripts fetch it, or delete the others."""
         self.serve()
         run(f"cd {self.user.home}; mkdir spool; cd spool; seq 20000 | xargs touch -d 2001-02-03")
         self.write("spool/newest", b"")
@@ -192,8 +192,7 @@ class FtpsTransferTest(ftps.FtpsTest):
         client.put("APPE huge", contents)
         self.assertTrue(self.curl("huge", "-C", str((4 << 30) - 500_000)) == contents)
 
-    def test_appending_behind_what_was_told(self):
-        """The client goes on there, unless he has put the file away himself."""
+    def test_appending_ignores_the_size_that_the_client_was_told(self):
         self.serve()
         self.write("log", b"a\n" * 10)
         client = self.log_in()
@@ -229,7 +228,7 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.assertTrue(self.read("text") == local)
 
     def test_listing_for_a_client_that_closes_its_control_connection(self):
-        """Behind QUIT, and goes on reading."""
+        """The client closes it right after QUIT, and goes on reading the listing."""
         self.serve(level=0)
         for name in range(200):
             self.write(f"file{name}")
@@ -278,7 +277,7 @@ class FtpsTransferTest(ftps.FtpsTest):
         os.write(data.fileno(), b"\x17\x03\x03\x01\x00half a record")
         data.close()
         self.assertEqual(client.getline()[:3], "426")
-        # He may send it all, and so comes to read the reply.
+        # The server takes the rest of the data, so that the client gets to read the reply.
         self.assertRaisesRegex(ftplib.error_perm, "526 Transfer failed: No space left on device",
                                client.put, "STOR small/full", bytes(8 << 20))
         begin("aborted")
@@ -313,7 +312,7 @@ class FtpsTransferTest(ftps.FtpsTest):
         self.assertEqual(self.notes(), ["UploadFailed file"] * 10)
 
     def test_devices_that_close_both_connections(self):
-        """Right behind the data. TLS's closing alert tells that it is all."""
+        """Right after the data. Only TLS's close alert tells that the file is complete."""
         self.serve(self.note_triggers("Upload", "UploadFailed"))
         contents = os.urandom(300_000)
         for name in ("whole", "perhaps cut"):
@@ -378,7 +377,7 @@ class FtpsTransferTest(ftps.FtpsTest):
         client.quit()
         self.assertEqual(self.notes(), ["UploadFailed file"])
 
-    def test_nothing_counts_behind_the_close_alert(self):
+    def test_data_after_the_close_alert_is_ignored(self):
         self.serve()
         client = self.log_in()
         with client.transfercmd("STOR file") as data:
