@@ -1,4 +1,4 @@
-"""Whatever a client sends or fails to read, he gets the right status and an end in time."""
+"""Whatever a client sends or fails to read, it gets the right status, and is cut off in time."""
 
 import contextlib
 import os
@@ -93,7 +93,7 @@ class HttpsConnectionTest(https.HttpsTest):
         client.send(b"2\r\nab" + client.format("DELETE", "/a"))
         self.assertTrue(client.is_closed())
         self.assertTrue(os.path.exists(f"{self.user.home}/a"))
-        # Else it could be any record, such as that of another's download.
+        # Without "Refused", the text could look like another record, such as that of a download.
         self.assertIn("00000: Refused: GET /a b HTTP/1.1", daemon.log())
 
     def test_requests_may_be_cut_anywhere(self):
@@ -172,7 +172,7 @@ class HttpsConnectionTest(https.HttpsTest):
             client.close()
         self.wait_for_end(daemon)
 
-    def test_client_who_has_ended_his_side_gets_his_answers(self):
+    def test_half_closed_client_gets_its_answers(self):
         run(f"mkdir -p d/e; touch d/f; chown -R {self.user.name} d", cwd=self.user.home)
         daemon = self.start(OPTIONS + "BandwidthLimit 500")
         body = bytes(2_500_000)  # which is read for five seconds
@@ -247,7 +247,7 @@ class HttpsConnectionTest(https.HttpsTest):
             self.assertEqual(without_certificate.recv(1), b"")
         self.assertEqual(self.connect(daemon, tls=False).request("GET", "/").status, 302)
 
-        # The test of the configuration fails where one is lost, and where none would be left.
+        # -t fails if some addresses can't be served, and if none can.
         with open(f"{daemon.folder}/lost", "w") as file:
             file.write("""
                 HTTPSListenAddresses { {address 127.0.0.2:443, certificatepath /misspelt} }
@@ -258,8 +258,8 @@ class HttpsConnectionTest(https.HttpsTest):
             self.assertNotEqual(test.returncode, 0, test.stderr)
         self.assertEqual(self.connect(daemon).request("GET", "/").status, 401)
 
-    def test_client_whose_name_the_filters_need_and_nobody_tells_gets_503(self):
-        run("echo nameserver 127.0.0.1 >/etc/resolv.conf")  # where none answers
+    def test_failed_look_up_of_a_name_that_filters_need_gives_503(self):
+        run("echo nameserver 127.0.0.1 >/etc/resolv.conf")  # where no name server answers
         run("sed -i 's/^hosts:.*/hosts: files dns/' /etc/nsswitch.conf")
         self.addCleanup(run, "sed -i 's/^hosts:.*/hosts: files/' /etc/nsswitch.conf")
         daemon = self.start("ConnectionFilterTableV2 { {host pc.example.test, access allow} }")

@@ -77,7 +77,7 @@ class HttpsFormsTest(https.HttpsTest):
             ("authenticated", "1"), ("Authentication", "Marvoss"), ("idle-timeout", "600"),
             *known])
         self.assertEqual(read_values(other.post("auth-info", {"Cookie": COOKIE + "=x"})), unknown)
-        # As a neighbouring host can plant it.
+        # Another host of the domain can plant a cookie of this name.
         planted = {"Cookie": f"{PLAIN_COOKIE}={answer.cookies[COOKIE]}"}
         self.assertEqual(read_values(other.post("auth-info", planted)), unknown)
         client.post("logout")
@@ -177,8 +177,8 @@ class HttpsFormsTest(https.HttpsTest):
             self.assertEqual((self.client.receive().status, self.read("a")), (200, content), cut)
             os.remove(f"{self.files}/a")
 
-    def test_part_does_not_replace_what_was_stored_at_once(self):
-        """The first upload waits for the user's log-in shell, and his line breaks meanwhile."""
+    def test_upload_that_was_cut_does_not_replace_a_newer_one(self):
+        """The first upload waits for the user's log-in shell. Its connection breaks meanwhile."""
         self.upload(b"other", "b")
         run(f"""printf 'while test ! -e ~/go; do sleep .02; done' >{self.user.home}/.profile""")
         body = form(part("targetdirectory", b"/docs"), part("upload", bytes(400_000), "a"))
@@ -188,7 +188,7 @@ class HttpsFormsTest(https.HttpsTest):
             time.sleep(0.01)
         self.upload(b"newer")
         run(f"touch {self.user.home}/go")
-        wait_for(lambda: len(self.daemon.sessions()) == 1, "the end of his session")
+        wait_for(lambda: len(self.daemon.sessions()) == 1, "the end of the first session")
         self.assertEqual(self.read("a"), b"newer")
 
     def test_failed_uploads_are_not_taken_for_complete(self):

@@ -23,7 +23,7 @@ def write(name, text, mode=0o644):
 
 
 def configure_user(user, options):
-    """The daemon's option that gives the user these of his own."""
+    """The daemon's option that gives these options to the user alone."""
     path = write("settings", options + "\n")
     return f'SubconfigurationUserMap {{ {{ users{{{user.name}}} path"{path}" }} }}'
 
@@ -44,7 +44,7 @@ class HttpsLoginTest(https.HttpsTest):
         return run(f"cat {self.notes}").splitlines()
 
     def get_cookies(self, client, user=None):
-        """Those that the client gets for a log-in."""
+        """Logs in, and returns the cookies that the client gets."""
         user = user or self.user
         answer = client.post("login", username=user.name, password=user.password)
         self.assertEqual(answer.status, 200)
@@ -122,7 +122,7 @@ class HttpsLoginTest(https.HttpsTest):
         wait_for(lambda: os.path.exists(f"{self.user.home}/new"), "the upload")
         self.daemon.restart()
         self.check_refused(Client(self.daemon, cookie), 401, "logged out")
-        # Else the browser, or a proxy, would send the cookie of the next log-in on these.
+        # Otherwise a browser or a proxy would send the cookie of the next log-in on these.
         for client in idle, unused:
             self.assertTrue(client.is_closed())
         busy.send(upload[-1:])
@@ -140,7 +140,7 @@ class HttpsLoginTest(https.HttpsTest):
             self.assertEqual(client.request("GET", "/").cookies, {})
             for _ in range(2):
                 self.assertEqual(client.request("GET", "/name").body, f"{name}\n".encode())
-        # The first one of each is logged before his log-in.
+        # After each change of users, the first request is logged before the user is logged in.
         self.assertEqual(re.findall(r"(\d+): GET /name", self.daemon.log()),
                          ["00000", "00001", "00000", "00002"] * 2)
         client.headers = basic(self.user, "wrong")
@@ -168,8 +168,8 @@ class HttpsLoginTest(https.HttpsTest):
                 self.assertEqual(answer.status, status)
         self.assertEqual(self.read_notes().count("in"), 3)
 
-    def test_kept_connections_know_the_users_of_the_moment(self):
-        """Those of a proxy last, and bring the requests of all users."""
+    def test_kept_connections_use_the_present_user_database(self):
+        """A proxy keeps its connections, and sends the requests of all users on them."""
         greg, eve = Account(), Account()
         denied = write("denied", "", 0o600)
         self.start(f"""EnableDenyUsers yes
@@ -193,8 +193,8 @@ class HttpsLoginTest(https.HttpsTest):
                 answer = client.request("GET", "/name", headers=basic(user, password))
                 self.assertEqual(answer.status, status)
 
-    def test_kept_connections_know_the_accounts_of_the_moment(self):
-        """Those of the system, by password and by cookie."""
+    def test_kept_connections_use_the_present_unix_accounts(self):
+        """By password and by cookie."""
         self.start()
         name = self.user.name
         steps = ((f"usermod -c Ann {name}", 200),
@@ -221,14 +221,14 @@ class HttpsLoginTest(https.HttpsTest):
         for client in secure, idle, busy:
             self.assertTrue(client.is_closed())
 
-    def test_reload_tells_what_it_leaves(self):
+    def test_reload_warns_of_addresses_that_it_leaves(self):
         self.start()
         warning = "'Tervox HTTPS' listens with other addresses or certificates"
         self.assertNotIn(warning, self.daemon.reload(""))
         self.daemon.certificate = self.daemon.authority.server("new")
         self.assertIn(warning, self.daemon.reload(""))
 
-    def test_reload_cuts_nobody_off_who_has_just_come(self):
+    def test_reload_cuts_off_no_new_connection(self):
         self.start()
         plain, secure = (self.connect(self.daemon, tls=tls) for tls in (False, True))
         with socket.create_connection(("127.0.0.1", self.daemon.port), 60) as connection:
@@ -262,10 +262,10 @@ class HttpsLoginTest(https.HttpsTest):
                                        (self.user, "wrong", 401), (other, "secret", 200)):
             with Client(self.daemon, cookie | basic(user, password)) as client:
                 answer = client.request("GET", "/name")
-                # KDE's would send only a cookie next, and warn of a server that then asks nothing.
+                # KDE's client would send only the cookie next, and warn that no password is asked for.
                 self.assertEqual((answer.status, answer.cookies), (status, {}))
                 self.assertEqual(answer.body == f"{user.name}\n".encode(), status == 200)
-        # Nobody can come back to a log-in that has no cookie.
+        # A log-in without a cookie ends with its connection, as no client can return to it.
         wait_for(lambda: self.daemon.log().count("ended, explicit logout") == 3, "the log-outs")
         self.use(cookie)
 
@@ -283,7 +283,7 @@ class HttpsLoginTest(https.HttpsTest):
             self.assertEqual(client.request("GET", "/name").status, 200)
         self.assertIn(b">0<", client.post("auth-info", {"Cookie": None}).body)
 
-        # The page that finds no log-in offers one.
+        # The browser client then offers a log-in, although the connection has one.
         answer = client.post("login", {"Cookie": None}, username=self.user.name, password="secret")
         self.assertEqual(answer.status, 200)
         self.connect(self.daemon, BROWSER | {"Cookie": f"{COOKIE}={answer.cookies[COOKIE]}"}).post(
@@ -291,9 +291,9 @@ class HttpsLoginTest(https.HttpsTest):
         self.use(BROWSER | {"Cookie": f"{COOKIE}={answer.cookies[COOKIE]}"})
         self.use(cookie)
 
-    def test_only_browsers_are_not_asked_for_basic_credentials(self):
-        """They would put a dialog of their own before the page. Some file managers pretend to be
-        one, and Thunderbird does when it looks for a calendar and when it fetches one."""
+    def test_all_clients_but_browsers_are_asked_for_basic_credentials(self):
+        """Browsers would put a dialog of their own before the page. Some file managers pretend to
+        be browsers, and so does Thunderbird when it looks for a calendar or fetches one."""
         self.start()
         program = {"Sec-Fetch-Dest": "empty", "Sec-Fetch-Mode": "no-cors"}
         search = program | {"Sec-Fetch-Site": "same-origin"}
@@ -310,7 +310,7 @@ class HttpsLoginTest(https.HttpsTest):
                  "Marvoss-Software-Tervox"),
                 ("GET", "/name", picture | {"Sec-Fetch-Site": "cross-site"},
                  "Marvoss-Software-Tervox"),
-                # Without TLS.
+                # Without TLS, browsers don't send the Sec-Fetch headers.
                 ("GET", "/name", {"Upgrade-Insecure-Requests": "1"}, "Marvoss-Software-Tervox"),
                 ("GET", "/name?data", {}, "Marvoss-Software-Tervox"),
                 ("PROPFIND", "/name", {"Origin": "http://localhost"}, "Marvoss-Software-Tervox")):
@@ -320,7 +320,7 @@ class HttpsLoginTest(https.HttpsTest):
                 self.assertEqual((answer.status, answer.headers["WWW-Authenticate"]),
                                  (401, f'{scheme} realm="Tervox"'))
 
-        # KDE's brings the password only when it is asked, again and again.
+        # KDE's client sends the password only when it is asked, for each request anew.
         with Client(self.daemon, BROWSER) as client:
             for headers, status in (({}, 401), (basic(self.user), 207)) * 2:
                 self.assertEqual(client.request("PROPFIND", "/name", headers=headers).status, status)
@@ -342,7 +342,7 @@ class HttpsLoginTest(https.HttpsTest):
                              "the end of the password")
             wait_for(lambda: not self.daemon.sessions(), "the end of the session")
 
-    def test_cookie_of_a_removed_account_is_not_that_of_the_next_one(self):
+    def test_cookie_of_a_removed_account_ends_although_its_number_is_reused(self):
         self.start()
         cookie = self.log_in()
         uid = os.stat(self.user.home).st_uid
@@ -351,7 +351,7 @@ class HttpsLoginTest(https.HttpsTest):
         self.check_refused(Client(self.daemon, cookie), 401, "logged out")
         self.use(self.log_in())
 
-    def test_cookie_of_a_removed_user_is_not_that_of_his_namesake_in_the_system(self):
+    def test_cookie_of_a_removed_internal_user_serves_no_namesake(self):
         namesake = Account()
         self.start(f"""EnableUserDatabase yes
             UserDatabaseFile {tervox.FOLDER}/users
@@ -371,7 +371,7 @@ class HttpsLoginTest(https.HttpsTest):
         run(f"{userloom} add -u {namesake.name} -p {namesake.password}")
         self.check_refused(Client(self.daemon, cookie), 401, "logged out")
 
-        # Whoever stole the password, or the cookie, is out with a new one.
+        # A new password ends log-ins with a stolen password or cookie.
         cookie = self.log_in(namesake)
         run(f"{userloom} password -u {namesake.name} -p New-Pa55word")
         self.check_refused(Client(self.daemon, cookie), 401, "logged out")
@@ -501,7 +501,7 @@ class HttpsLoginTest(https.HttpsTest):
                  401, "HTTPS access denied"),
                 ('SFTPVirtualDirectories {\nAlias "a" { Directory "/tmp" AllowUsers{bin:home} }\n}',
                  550, "https,.*virtual roots"),
-                # As if his password were wrong, and without an answer to his cookie.
+                # As if the password were wrong. A request with the cookie gets no answer.
                 (configure_user(self.user, filters), (None, 401), "filtered by subconfiguration")):
             with self.subTest(options):
                 self.daemon.reload(HOME_ONLY)

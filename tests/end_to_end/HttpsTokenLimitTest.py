@@ -18,7 +18,7 @@ class HttpsTokenLimitTest(https.HttpsTest):
                 return client.request("HEAD", "/etc/passwd")
 
         def log_in(times=1):
-            """One connection serves for all, as each forgets the cookie of the last."""
+            """On one connection. No request brings the cookie of an earlier log-in."""
             with Client(daemon, BROWSER, tls=False) as client:
                 for _ in range(times):
                     answer = client.post("login", username=user.name, password=user.password)
