@@ -1,4 +1,4 @@
-"""What the guide says of virtual roots, taken from there: who sees what."""
+"""The guide's recipes with virtual roots, taken from there: what each user sees and may do."""
 
 import concurrent.futures
 import os
@@ -82,7 +82,7 @@ class GuideRootsTest(guide.RecipesTest):
         self.assert_puts(ann, "/home/new", "/home/ann/new")
         self.assert_only_transfers(ann)
 
-        # Nobody but its owner may read it on the client's side.
+        # OpenSSH's client sends this mode along, which must not keep out ann and the auditor.
         write("sent", "from carol")
         os.chmod("sent", 0o600)
         self.assertIsNotNone(carol.sftp("mkdir folder\nput sent folder/file"), carol.errors)

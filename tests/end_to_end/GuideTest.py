@@ -105,7 +105,7 @@ class GuideTest(guide.RecipesTest):
             self.assertEqual(os.path.exists(path), not recipes)
 
     def start_nginx(self):
-        """With Debian's folders, but for those of its own package."""
+        """Debian's package is only unpacked, so its configuration and its folders are missing."""
         temporary = "".join(f"{kind}_temp_path /run/nginx-{kind};"
                             for kind in ("client_body", "proxy", "fastcgi", "uwsgi", "scgi"))
         write("/etc/nginx/nginx.conf", f"""
@@ -153,13 +153,13 @@ class GuideTest(guide.RecipesTest):
         ann.sftp("rename /home/ann/$(id) /home/ann/final")
         self.assertEqual(self.wait_for_uploads(5)[-1], "ann sent /home/ann/final, SHA-256 " +
                          hashlib.sha256(b"https").hexdigest())
-        # All is there, and the line breaks before the end.
+        # All data has arrived, and the connection breaks before the end of the upload.
         run(f"""(printf whole; sleep 60) | curl -sS --cacert root.pem --ssl-reqd -T - \
                     -u {ann.name}:{ann.password} {ann.url("ftp", "/home/ann/cut")} &
                 until [ -s /home/ann/cut ]; do sleep 0.1; done; kill $!""")
         self.assertEqual(self.wait_for_uploads(6)[-1], "ann failed to send /home/ann/cut, "
                          "SHA-256 " + hashlib.sha256(b"whole").hexdigest())
-        # What he may put in the file's place until the script looks.
+        # The user may replace the file by a link before the script opens it.
         os.symlink("/etc/shadow", "/home/ann/link")
         run("! on-upload ann /home/ann/link 2>&1")
         self.assertEqual(len(self.wait_for_uploads(6)), 6)
@@ -216,7 +216,7 @@ class GuideTest(guide.RecipesTest):
         self.serve("Kerberos")
         self.assertEqual(ann.ssh("-v -K -o GSSAPIKeyExchange=yes"), "in\n", ann.errors)
         self.assertIn("kex: algorithm: gss-group16-sha512-", ann.errors)
-        self.assertIsNone(bob.ssh("-K"))  # neither with her ticket nor with his password
+        self.assertIsNone(bob.ssh("-K"))  # neither with ann's ticket nor with bob's password
 
     def test_internet(self):
         self.serve("A server on the internet")

@@ -69,7 +69,8 @@ def issue_certificate(intermediate):
 
 def prepare_system():
     """Empties what the guide writes to, and adds two users and what a CA hands out."""
-    kept = {f"{FOLDER}/sources": SOURCES, f"{FOLDER}/build": tervox.BUILD}  # they may lie there
+    # These two may lie in a folder that is emptied.
+    kept = {f"{FOLDER}/sources": SOURCES, f"{FOLDER}/build": tervox.BUILD}
     for aside, path in kept.items():
         subprocess.run(["mount", "--mkdir", "--bind", path, aside], check=True)
     for folder in ("/usr/local", "/run", "/srv", "/home", "/root", "/var/log"):
@@ -113,7 +114,7 @@ def write(path, text, mode="w"):
 
 
 def add_configuration(text):
-    """At the end, or a single root to the others."""
+    """Adds a single virtual root to the others, and any other text at the end."""
     config, roots = read(CONFIG), "SFTPVirtualDirectories {\n"
     if text.startswith("  Alias"):
         first, last = config.rsplit(roots, 1)
@@ -188,7 +189,7 @@ class Client:
         return self.sftp(f"put sent {path}")
 
 
-ann, bob = Client("ann"), Client("bob")  # he is an administrator
+ann, bob = Client("ann"), Client("bob")  # bob is an administrator
 
 
 class FreshSystemTest(unittest.TestCase):
