@@ -1,4 +1,4 @@
-"""What a log-in tells whoever guesses at names and passwords, by Debian's own rules of PAM."""
+"""What a client learns by guessing names and passwords, with Debian's own rules of PAM."""
 
 import contextlib
 import time
@@ -18,7 +18,7 @@ def setUpModule():
 
 class GuessTest(ftps.FtpsTest):
     def start_all(self, options=""):
-        """How to try a password with each daemon. They answer what the client is told."""
+        """For each daemon, a function that tries a password and returns what the client is told."""
         sshd, httpsd = self.start(options), self.start(options, https.Daemon)
         self.serve(options)
 
@@ -37,7 +37,7 @@ class GuessTest(ftps.FtpsTest):
 
         return {sshd: try_ssh, self.daemon: try_ftps, httpsd: try_https}
 
-    def test_refusals_are_as_late_and_in_the_same_words(self):
+    def test_refusals_differ_neither_in_time_nor_in_words(self):
         self.user, barred = Account(), Account()
         run("chpasswd", input="root:secret")
         daemons = self.start_all(f"""
@@ -58,7 +58,7 @@ class GuessTest(ftps.FtpsTest):
         for daemon, attempt in daemons.items():
             accepted = {attempt(name, "secret") for name in (self.user.name, "inside")}
             self.assertEqual(len(accepted), 1, accepted)
-            # SSH's daemon tells root at once that he may not log in.
+            # tervoxd refuses root at once, and says so.
             tried = guesses[:-1] if daemon.name == "tervoxd" else guesses
             with ThreadPoolExecutor(len(tried)) as pool:
                 answers = list(pool.map(guess, [(attempt, names) for names in tried]))
@@ -66,7 +66,7 @@ class GuessTest(ftps.FtpsTest):
             # PAM waits for two seconds, give or take half of that.
             self.assertGreater(min(seconds for _, seconds in answers), 0.9, (daemon.name, answers))
 
-    def test_offered_keys_are_refused_as_late_whoever_exists(self):
+    def test_offered_keys_are_refused_as_late_for_unknown_users(self):
         user = Account()
         key = paramiko.Ed25519Key.from_private_key_file(tervox.make_key()).asbytes()
         with tervox.connect(self.start()) as client:

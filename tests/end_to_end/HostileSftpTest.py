@@ -36,7 +36,7 @@ class HostileSftpTest(tervox.DaemonTest):
         self.files.get_channel().settimeout(30)
 
     def open_channel(self, version=3, **options):
-        """For bytes of the test's own; the version is agreed on."""
+        """An SFTP channel without paramiko's client, after the exchange of versions."""
         channel = self.client.open_session(**options)
         channel.settimeout(30)
         channel.invoke_subsystem("sftp")
@@ -70,7 +70,7 @@ class HostileSftpTest(tervox.DaemonTest):
                              "old old chain fine odd ok old old.exe plain".split())
             self.files.open("fine", "w").close()
 
-    def test_proc_tells_no_more_than_to_the_user(self):
+    def test_proc_shows_only_what_the_user_may_see(self):
         self.serve()
         with self.files.open("/proc/1/stat") as file:
             own = run(f"su {self.user.name} -c 'cat /proc/1/stat'")
