@@ -105,7 +105,7 @@ class HttpsConnectionTest(https.HttpsTest):
                     client.format("GET", "/b") + client.format("GET", "/c"))
         for cut in range(1, len(requests)):
             # Each piece is a TLS record of its own, and goes through a read of its own unless the
-            # server is behind; the last round sends single bytes.
+            # server is behind; the first round sends single bytes.
             pieces = ([requests[:cut], requests[cut:]] if cut > 1 else
                       [bytes([byte]) for byte in requests])
             for piece in pieces:

@@ -262,7 +262,7 @@ class HttpsLoginTest(https.HttpsTest):
                                        (self.user, "wrong", 401), (other, "secret", 200)):
             with Client(self.daemon, cookie | basic(user, password)) as client:
                 answer = client.request("GET", "/name")
-                # KDE's client would send only the cookie next, and warn that no password is asked for.
+                # KDE's client would send only the cookie next, and warn if it is asked for nothing.
                 self.assertEqual((answer.status, answer.cookies), (status, {}))
                 self.assertEqual(answer.body == f"{user.name}\n".encode(), status == 200)
         # A log-in without a cookie ends with its connection, as no client can return to it.
