@@ -21,7 +21,7 @@ HOST = "server.tervox.test"  # the canonical name of this machine
 
 
 def use_own_tmp():
-    """Hides the ticket caches of all who run beside this test. The checkout may lie in /tmp."""
+    """Hides other programs' ticket caches in /tmp, but not the checkout, which may lie there."""
     run(f"mkdir -m 1777 {FOLDER}/tmp")
     for kept in (tervox.SOURCES, tervox.BUILD):
         if kept.startswith("/tmp/"):
@@ -80,7 +80,7 @@ class Realm:
         self.administer(f"ktadd -k /etc/krb5.keytab {principal}")
 
     def sign_on(self, name):
-        """Makes a principal, whose ticket the clients that are started from now on have."""
+        """Makes a principal, and gets its ticket for the clients that are started from now on."""
         self.administer(f"addprinc -pw secret {name}")
         os.environ["KRB5CCNAME"] = f"FILE:{self.folder}/ticket-{name.replace('/', '-')}"
         run(f"{tervox.borrowed('krb5-user')}/usr/bin/kinit {name}", input="secret\n")
@@ -91,7 +91,7 @@ class Realm:
 
 
 class KeyExchange:
-    """One side of a connection's first key exchange, message by message, from behind KEXINIT."""
+    """One side of a connection's first key exchange, message by message after KEXINIT."""
 
     DISCONNECT, KEXINIT, NEWKEYS = 1, 20, 21
     INIT, CONTINUE, COMPLETE, HOSTKEY, ERROR = range(30, 35)

@@ -16,10 +16,10 @@ AGENT = f"{tervox.FOLDER}/agent"
 
 
 def serve(test, talk):
-    """The port of a server that has `talk` deal with each connection."""
+    """Starts a server that calls `talk` with each connection, and returns its port."""
     listener = socket.create_server(("127.0.0.1", 0))
-    # Closed by the thread that waits on it: after a signal that one would go on waiting on the
-    # descriptor's number, and could take a connection of the next test.
+    # Only the thread in accept() may close the listener: after a signal, Python calls accept()
+    # again with the same descriptor number, which might then be the next test's listener.
     test.addCleanup(listener.shutdown, socket.SHUT_RDWR)
 
     def accept():
@@ -50,7 +50,7 @@ class KeyassistTest(tervox.DaemonTest):
                 *options.split(), host]
 
     def keyassist(self, port, options, status=0, answers="", host="127.0.0.1", **environment):
-        """All that it writes, without a terminal."""
+        """Runs keyassist without a terminal, and returns all that it writes."""
         result = subprocess.run(self.command(port, options, host), input=answers, text=True,
                                 stdout=subprocess.PIPE, stderr=subprocess.STDOUT, timeout=60,
                                 env=os.environ | environment, start_new_session=True)
@@ -58,7 +58,7 @@ class KeyassistTest(tervox.DaemonTest):
         return result.stdout
 
     def start_agent(self):
-        """The command that adds keys to it."""
+        """Starts an SSH agent, and returns the command that adds keys to it."""
         agent = subprocess.Popen(["ssh-agent", "-D", "-a", AGENT], stdout=subprocess.PIPE)
         self.addCleanup(agent.wait)
         self.addCleanup(agent.terminate)
@@ -72,7 +72,7 @@ class KeyassistTest(tervox.DaemonTest):
 
 
 class SshdTest(KeyassistTest):
-    """Debian's sshd has no public-key subsystem: a run that asks for it has logged in."""
+    """Debian's sshd has no public-key subsystem: keyassist fails to open it after the log-in."""
 
     def logs_in(self, server, options, logged, **arguments):
         seen = len(server.log())

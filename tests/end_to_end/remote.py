@@ -26,14 +26,14 @@ def descendants(pid):
 
 
 def signal_sessions(server, number):
-    """To all processes of the server but the one that listens."""
+    """Sends the signal to all processes of the server except the one that listens."""
     for pid in list(descendants(server.pid)):
         with contextlib.suppress(ProcessLookupError):
             os.kill(pid, number)
 
 
 def trust(database, server, key=None):
-    """Enters the server's key, or another one, into a folder of host keys."""
+    """Enters the server's host key, or the given one, into a folder of known host keys."""
     run(f"""cp {key or server.folder + '/hostkey'}.pub {database}/{server.port}.pub
         echo 2,127.0.0.1,127.0.0.1:{server.port},{server.port}.pub >> {database}/HostKeyDB.txt""")
 
@@ -49,7 +49,7 @@ class Tervoxd(tervox.Daemon):
 
     def __init__(self, options=""):
         self.port = sshd.free_port()
-        # It would take a client on this machine with its own identification for itself.
+        # It refuses clients on this machine that have its own identification: they may be itself.
         super().__init__(f"IdentProduct Far\n{options}")
 
     def own_options(self):
@@ -112,7 +112,7 @@ class RemoteTest(ftps.FtpsTest):
 
     @staticmethod
     def open_handle(client, path, flags):
-        """Nothing closes it unasked, and nothing hides what its close is answered with."""
+        """Paramiko's own files may close themselves, and hide the answer to CLOSE."""
         return client._request(paramiko.sftp.CMD_OPEN, path, flags, 0)[1].get_binary()
 
     def open_https(self):

@@ -89,7 +89,7 @@ class Message:
 
 
 def make_cipher(name, key, sending):
-    """A function of bytes, for one direction of the server."""
+    """The function that enciphers what the server sends, or deciphers what it receives."""
     def cbc(algorithm, encrypting):
         cipher = Cipher(algorithm, modes.CBC(bytes(8)))
         return (cipher.encryptor() if encrypting else cipher.decryptor()).update
@@ -110,7 +110,8 @@ def make_cipher(name, key, sending):
 
 
 class Server:
-    """One connection. A test calls the steps that it wants; `seen` has all that the client sent."""
+    """One connection. A test calls the steps that it wants. `seen` has the numbers of all messages
+    from the client."""
 
     def __init__(self, connection):
         self.socket = connection
@@ -157,7 +158,8 @@ class Server:
         moduli = b"".join(to_bytes(key.n) for key in self.keys)
         self.session_id = hashlib.md5(moduli + self.cookie).digest()
         self.send(PUBLIC_KEY, self.cookie, public(self.keys[1]), public(self.keys[0]), uint(0),
-                  uint(sum(1 << {**CIPHERS, "idea-cfb": 1}[name] for name in ciphers)), uint(1 << 2 | 1 << 3 | 1 << 5))
+                  uint(sum(1 << {**CIPHERS, "idea-cfb": 1}[name] for name in ciphers)),
+                  uint(1 << 2 | 1 << 3 | 1 << 5))
 
     def exchange_keys(self, **keys):
         self.greet()
@@ -204,7 +206,7 @@ class Server:
                 return self.send(SUCCESS)
 
     def prepare(self, compresses=True):
-        """Answers requests. The first message that is none."""
+        """Answers the requests that prepare a session, and returns the first message after them."""
         while (message := self.receive()).number in (MAX_PACKET_SIZE, COMPRESSION):
             is_granted = compresses or message.number == MAX_PACKET_SIZE
             self.send(SUCCESS if is_granted else FAILURE)
@@ -252,14 +254,14 @@ class Ssh1Test(unittest.TestCase):
 
     def talk(self, script, command, status, answers="", **environment):
         """Runs a client against `script`, a function of a Server, which is left in self.server.
-        All that the client writes."""
+        Returns all that the client writes."""
         def serve():
             with self.listener.accept()[0] as connection:
                 connection.settimeout(30)
                 connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
                 self.server = Server(connection)
                 with self.server.input, contextlib.suppress(EOFError, ConnectionError):
-                    # The client may be gone before the script is through. What it sent still counts.
+                    # The client may be gone before the script ends. What it sent still counts.
                     with contextlib.suppress(ConnectionError):
                         script(self.server)
                     while True:

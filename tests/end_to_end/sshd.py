@@ -12,8 +12,8 @@ _reservations = []
 
 
 def free_port():
-    """It stays bound, so that no other test is given it. Connections to it are refused until a
-    server takes it with SO_REUSEADDR."""
+    """The port stays bound, so that the system gives it to no other socket. Connections to it are
+    refused until a server takes it with SO_REUSEADDR."""
     _reservations.append(holder := socket.socket())
     holder.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
     holder.bind(("127.0.0.1", 0))
@@ -26,7 +26,7 @@ def is_listening(port):
 
 
 def install():
-    """Does in the test's own system what installing the package would do. The program's path."""
+    """Does what installing the package would do, and returns the path of sshd."""
     package = tervox.borrowed("openssh-server")
     tervox.run(f"""set -e
         id sshd >/dev/null 2>&1 || useradd --system -d /run/sshd -s /usr/sbin/nologin sshd
@@ -35,9 +35,8 @@ def install():
 
 
 class Sshd:
-    """sshd on a free port of 127.0.0.1, with `options` before those for tests: its first word on an
-    option counts. It reads the keys of all users from `authorized_keys`.
-    DaemonTest.start takes it."""
+    """sshd on a free port of 127.0.0.1. `options` overrule those for tests. It reads the keys of
+    all users from `authorized_keys`. DaemonTest.start can start it."""
 
     def __init__(self, options=""):
         self.folder = tempfile.mkdtemp(dir=tervox.FOLDER)

@@ -34,7 +34,7 @@ INFO_REQUEST, INFO_RESPONSE = 60, 61
 
 
 def run(command, **options):
-    """Runs a shell command that must succeed. Its output."""
+    """Runs a shell command, which must succeed, and returns its output."""
     return subprocess.run(command, shell=True, check=True, text=True, stdout=subprocess.PIPE,
                           **options).stdout
 
@@ -50,7 +50,7 @@ def enter_own_system():
             "PATH": "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin"})
     os.umask(0o022)
     run(f"mount -t tmpfs -o mode=755 none {FOLDER}")
-    # Other tests make accounts and files for PAM meanwhile: useradd takes the same lock.
+    # Other tests may be adding accounts to the real /etc: useradd takes the same lock.
     with open("/etc/.pwd.lock", "a") as lock:
         fcntl.lockf(lock, fcntl.LOCK_EX)
         run(f"rsync -a --exclude=/pam.d/tvx* /etc/ {FOLDER}/etc/")
@@ -67,7 +67,7 @@ def enter_own_system():
         cp /usr/share/base-passwd/group.master group
         printf '%s\\n' 'passwd: files' 'group: files' 'hosts: files' >nsswitch.conf
         echo 127.0.0.1 localhost $(uname -n) >hosts
-        # Accounts made here get no number that a user of the machine has, with his files.
+        # An account made here must not get a number that owns files on the machine.
         printf '%s\\n' 'UID_MIN 40000' 'GID_MIN 40000' 'USERGROUPS_ENAB yes' \
           'ENCRYPT_METHOD YESCRYPT' >login.defs
         shadowconfig on >/dev/null
@@ -76,7 +76,7 @@ def enter_own_system():
         done
         cp pam.d/common-session pam.d/common-session-noninteractive
         for file in {SOURCES}/packaging/*.pam; do cp $file pam.d/$(basename $file .pam); done
-        # Where no syslog runs, the console would have the errors.
+        # Without syslog, errors would go to the console.
         [ ! -e /dev/console ] || mount --bind /dev/null /dev/console""")
     global BUILD
     BUILD = os.path.abspath(sys.argv.pop(1))
@@ -106,7 +106,7 @@ def borrowed(package):
 
 
 def wait_for(condition, what, seconds=20):
-    """Until it answers something true, which is returned."""
+    """Waits until the condition returns something true, and returns that."""
     end = time.monotonic() + seconds
     while not (answer := condition()):
         if time.monotonic() > end:
@@ -120,7 +120,7 @@ def memory_holds(pid, text):
     with open(f"/proc/{pid}/maps") as maps, open(f"/proc/{pid}/mem", "rb", 0) as memory:
         for fields in map(str.split, maps):
             start, end = (int(address, 16) for address in fields[0].split("-"))
-            # The larger ones are the sanitizers' own.
+            # Larger mappings are the sanitizers' own.
             if fields[1] == "rw-p" and fields[5:] in ([], ["[heap]"]) and end - start < 64 << 20:
                 with contextlib.suppress(OSError):
                     if text in os.pread(memory.fileno(), end - start, start):
@@ -129,7 +129,7 @@ def memory_holds(pid, text):
 
 
 def processor_time(pid):
-    """The seconds that the process has had."""
+    """The seconds of processor time that the process has used."""
     with open(f"/proc/{pid}/stat") as file:
         return sum(map(int, file.read().split()[13:15])) / os.sysconf("SC_CLK_TCK")
 
@@ -142,7 +142,7 @@ def make_key(kind="ed25519", path=None):
 
 @contextlib.contextmanager
 def failing(pid, call, how, path):
-    """A system call of the process fails, where it is made for that file. It must be made."""
+    """Makes a system call of the process fail, or wait, when it is for that file. One must come."""
     with subprocess.Popen(["strace", "-p", str(pid), "-P", path, f"--trace={call}",
                            f"--inject={call}:{how}"], stderr=subprocess.PIPE, text=True) as tracer:
         assert "attached" in tracer.stderr.readline()
@@ -165,7 +165,7 @@ def install_latin_locale():
 
 
 class Account:
-    """A user of the system with a home of his own."""
+    """A new Unix account with a home."""
 
     count = 0
 
@@ -179,7 +179,7 @@ class Account:
         self.key_folder = f"{self.home}/.tervox/publickey"
 
     def add_key(self, text, name="key.pub"):
-        """Puts the text into his folder of public keys."""
+        """Puts the text into a file in the user's folder of public keys."""
         run(f"install -d -o {self.name} -m 700 {self.home}/.tervox {self.key_folder}")
         with open(f"{self.key_folder}/{name}", "w") as file:
             file.write(text)
@@ -234,11 +234,11 @@ class Daemon:
                 """)
 
     def reload(self, options):
-        """Answers what the daemon logs of it."""
+        """Reloads the configuration, and returns what the daemon logs meanwhile."""
         self.configure(options)
         seen = len(self.log())
         os.kill(self.pid, signal.SIGHUP)
-        # Last of all the files are looked at.
+        # The last message of each reload.
         wait_for(lambda: "Deny users file is not enabled" in self.log()[seen:], "the reload")
         return self.log()[seen:]
 
@@ -273,7 +273,7 @@ class Daemon:
 
 
 class DaemonTest(unittest.TestCase):
-    """Shows what the daemons have logged when it fails."""
+    """If a test fails, it shows what its daemons have logged."""
 
     def run(self, result=None):
         self.daemons = []
@@ -290,7 +290,7 @@ class DaemonTest(unittest.TestCase):
         return daemon
 
     def log_in(self, options="", account="", key_options=""):
-        """A user with a key, and the command that logs him in."""
+        """Starts a daemon for a new user with a key. `self.ssh` is the command to log in."""
         self.user = Account(options=account)
         key = make_key()
         self.user.add_key(key_options + run(f"cat {key}.pub"), "authorized_keys")
@@ -301,7 +301,7 @@ class DaemonTest(unittest.TestCase):
 
 
 def ssh(daemon, user, *options, answers=(), command="true"):
-    """What OpenSSH's client tells. `answers` are pairs: a part of the question, and the answer."""
+    """The output of OpenSSH's client. `answers` are pairs: a part of a question, and its answer."""
     with tempfile.NamedTemporaryFile("w", dir=FOLDER, delete=False) as askpass:
         cases = "".join(f"*'{question}'*) echo '{answer}';;\n" for question, answer in answers)
         askpass.write(f"#!/bin/sh\ncase \"$1\" in\n{cases}*) exit 1;;\nesac\n")
@@ -318,7 +318,7 @@ def ssh(daemon, user, *options, answers=(), command="true"):
 
 
 def log_in(daemon, user, *options, **arguments):
-    """The method that let the user in, the last one of several; None when none did."""
+    """The method that let the user in, the last one of several, or None."""
     output = ssh(daemon, user, *options, **arguments)
     match = re.search(r'Authenticated to 127.0.0.1 .* using "(.*)"', output)
     return match and match[1]
@@ -326,7 +326,7 @@ def log_in(daemon, user, *options, **arguments):
 
 @contextlib.contextmanager
 def connect(daemon, source="127.0.0.1"):
-    """A log-in of paramiko's, which ends with the connection."""
+    """Connects with paramiko, and yields a LogIn."""
     connection = socket.create_connection(("127.0.0.1", daemon.port), 20, (source, 0))
     connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
     client = paramiko.Transport(connection)

@@ -11,7 +11,7 @@ WRITING = "HTTPSEnablePUT yes\nHTTPSEnableDELETE yes\n"
 
 class WebDavTest(https.HttpsTest):
     def serve(self, options="RestrictSFTPToHome yes", kind=https.Daemon):
-        """A new user with an empty home, and a connection of his."""
+        """Starts a daemon, and connects as a new user with an empty home."""
         self.user = Account()
         self.home = self.user.home
         run(f"rm -rf {self.home}/.??*")
@@ -22,7 +22,7 @@ class WebDavTest(https.HttpsTest):
         return self.connect(self.daemon, https.basic(self.user))
 
     def shell(self, script):
-        """Runs it as the user, in his home."""
+        """Runs the script as the user, in the user's home."""
         return run(f"runuser -u {self.user.name} -- sh -e", input=script, cwd=self.home,
                    errors="surrogateescape")
 
