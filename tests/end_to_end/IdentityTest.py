@@ -12,7 +12,7 @@ from tervox import Account, run
 
 class IdentityTest(tervox.DaemonTest):
     def start(self, options):
-        """Whoever gets in is noted."""
+        """The daemon's LoginCommand notes each user who logs in."""
         self.notes = f"{tervox.FOLDER}/{self.id()}"
         with open(f"{self.notes}.sh", "w") as file:
             file.write(f"#!/bin/sh\nprintf '%s\\n' \"$1\" >> {self.notes}\n")
@@ -20,7 +20,7 @@ class IdentityTest(tervox.DaemonTest):
         return super().start(f'LoginCommand {file.name} "$User"\n{options}')
 
     def users(self, daemon):
-        """Who got in, once all sessions have ended."""
+        """The users who have logged in, once all sessions have ended."""
         tervox.wait_for(lambda: not daemon.sessions(), "the end of all sessions")
         if not os.path.exists(self.notes):
             return []
@@ -28,8 +28,8 @@ class IdentityTest(tervox.DaemonTest):
             return file.read().splitlines()
 
     def test_common_folder_of_internal_users(self):
-        """All in it belongs to their one account. Nobody reads there what another sends, nor leads it
-        elsewhere."""
+        """All files belong to their one account. Still no user can read another's uploads, or
+        redirect them with a link."""
         account, staff = Account(), Account("word")
         daemon = self.start(f"""
             EnableUserDatabase yes
@@ -37,10 +37,11 @@ class IdentityTest(tervox.DaemonTest):
             UserDatabaseLocalUserName {account.name}
             SFTPVirtualDirectories {{
               Alias "all" {{ Directory "{account.home}" AllowUsers{{{staff.name}}} }}
-              Alias "drop" {{ Directory "{account.home}/drop" AllowUsers{{*:perm={{write,create}}}} }}
+              Alias "drop" {{ Directory "{account.home}/drop"
+                AllowUsers{{*:perm={{write,create}}}} }}
               Alias "own" {{ Directory "{account.home}/$USER" AllowUsers{{*:home}} }}
             }}""")
-        run(f"install -d -o {account.name} {account.home}/drop {account.home}/bad {account.home}/ann")
+        run(f"install -d -o {account.name} drop bad ann", cwd=account.home)
         files = {}
         for name in "bad", "ann":
             run(f"{tervox.program('userloom')} --config {daemon.config} add -u {name} -p word")
@@ -55,16 +56,17 @@ class IdentityTest(tervox.DaemonTest):
         bad.symlink("../ann/plan", "folder/link")
         for path in "file", "folder", "folder/link":
             self.assertRaises(OSError, bad.rename, path, "/drop/link")
-        run(f"mv {account.home}/bad/folder/link {account.home}/drop/")  # it may be there already
+        run("mv bad/folder/link drop/", cwd=account.home)  # a link may be there already
         ann.open("plan", "w").close()
         self.assertRaises(OSError, ann.open, "/drop/link", "w")
         ann.open("/drop/order", "w").close()
 
-        # Nor does anybody's link lead the staff into their own folders.
+        # Nor can an internal user's link lead the staff's uploads into the staff's own folder.
         run(f"""cd {account.home}; install -d -o {staff.name} {staff.name}; chmod 755 . drop
             ln -s ../{staff.name}/book drop/trap; ln -s ../{staff.name}/book drop/way
             ln -s ../ann bad/photos; ln -s . bad/current; chmod 777 ann bad
-            chown -h {account.name} drop/trap bad/*; install -o {staff.name} /dev/null {staff.name}/book""")
+            chown -h {account.name} drop/trap bad/*
+            install -o {staff.name} /dev/null {staff.name}/book""")
         client = paramiko.Transport(("127.0.0.1", daemon.port))
         self.addCleanup(client.close)
         client.connect(username=staff.name, password="word")
@@ -75,9 +77,9 @@ class IdentityTest(tervox.DaemonTest):
         self.assertRaises(OSError, client.open, "/all/bad/photos/plan", "w")
         client.open("/all/bad/current/plan", "w").close()
         client.stat("/all/bad/current/plan")
-        client.open("/drop/way", "w").close()  # the administrator's
+        client.open("/drop/way", "w").close()  # root's own link
 
-    def test_verdicts_count_for_whom_they_were_asked(self):
+    def test_a_checked_password_lets_in_only_its_own_user(self):
         user = Account()
         daemon = self.start("AuthenticationsAllowed { password, keyboard-interactive }")
         followers = [("none",), ("keyboard-interactive", "", ""), ("password", False, "wrong")]
@@ -95,7 +97,7 @@ class IdentityTest(tervox.DaemonTest):
             list(pool.map(try_to_become_root, range(300)))
         self.assertLessEqual(set(self.users(daemon)), {user.name})
 
-    def test_successes_count_for_one_name(self):
+    def test_required_methods_must_succeed_for_the_same_user(self):
         first, second = Account("first"), Account("second")
         key = tervox.make_key()
         second.add_key(run(f"cat {key}.pub"))
@@ -108,7 +110,7 @@ class IdentityTest(tervox.DaemonTest):
             self.assertEqual(client.try_password(first.name, "first"), "partial: publickey")
         self.assertEqual(self.users(daemon), [])
 
-    def test_internal_users_are_not_those_of_the_system(self):
+    def test_internal_users_and_unix_accounts_are_kept_apart(self):
         account, both = Account("account"), Account("of the system")
         daemon = self.start(f"""
             EnableUserDatabase yes

@@ -41,7 +41,7 @@ class InstallTest(guide.FreshSystemTest):
         follow("Change the configuration")
         self.assert_gets(ann, "/file", "hello")
 
-        # Over daemons that run, whose own ports are no cause for a warning.
+        # The daemons run meanwhile. Their own ports cause no warning.
         write("/etc/pam.d/tervoxd", "# changed\n", "a")
         own = run(f"cat {CONFIG} /etc/pam.d/tervoxd")
         self.assertEqual(len(self.install()), 1)
@@ -55,7 +55,7 @@ class InstallTest(guide.FreshSystemTest):
 
     @staticmethod
     def install():
-        """Its warnings."""
+        """Installs Tervox, and returns the warnings."""
         lines = guide.install().splitlines()
         return [line.removeprefix("Warning: ") for line in lines if line.startswith("Warning")]
 

@@ -71,7 +71,7 @@ class KerberosTest(keyassist.SshdTest):
                 *options.split(), "-p", str(daemon.port), f"{(user or self.user).name}@{HOST}"]
 
     def ssh(self, daemon, options="", command="true", user=None, **arguments):
-        """The method that let him in, or None; and all that the client wrote."""
+        """The method that let the user in, or None, and all that the client wrote."""
         client = subprocess.run([*self.ssh_command(daemon, options, user), command], text=True,
                                 capture_output=True, timeout=60, **arguments)
         method = re.search(r'Authenticated to .* using "(.*)"', client.stderr)
@@ -95,7 +95,7 @@ class OpenSSHClientTest(KerberosTest):
         environment = f"{FOLDER}/environment"
         daemon = self.start(f"LoginCommand cp /proc/self/environ {environment}")
         self.assert_ticket_lasts_for_the_session(daemon, "", "gssapi-with-mic")
-        # Commands of root have the daemon's own cache.
+        # The LoginCommand runs as root, and has the daemon's own cache.
         self.assertNotIn("/tmp/krb5cc_", run(f"grep -az ^KRB5CCNAME {environment}"))
         self.assertIn(f"principal {self.user.name}@{REALM} as user {self.user.name}", daemon.log())
 
@@ -104,7 +104,7 @@ class OpenSSHClientTest(KerberosTest):
         daemon.wait_for_log("Copying forwarded credentials .* failed")
         self.assertEqual(self.caches(), set())
 
-        os.chmod("/tmp", 0o755)  # a ticket that can't be stored doesn't keep him out
+        os.chmod("/tmp", 0o755)  # a ticket that can't be stored keeps no user out
         self.addCleanup(os.chmod, "/tmp", 0o1777)
         self.assertEqual(self.ssh(daemon, "-K", 'test -z "$KRB5CCNAME"')[0], "gssapi-with-mic")
         daemon.wait_for_log("No credentials cached: Permission denied")
@@ -161,7 +161,7 @@ class OpenSSHClientTest(KerberosTest):
 
     @contextlib.contextmanager
     def session(self, daemon):
-        """The path of its ticket cache."""
+        """Runs a session, and yields the path of its ticket cache."""
         with subprocess.Popen([*self.ssh_command(daemon, "-K"), "echo ${KRB5CCNAME#FILE:}; cat"],
                               text=True, stdin=subprocess.PIPE, stdout=subprocess.PIPE,
                               stderr=subprocess.DEVNULL) as client:
@@ -363,7 +363,7 @@ class KeyassistTest(KerberosTest):
     def test_the_servers_principal_name(self):
         daemon = self.start(f"{GSSAPI_KEX}\nServerPrincipleName files$(PORT)@$(HOST)")
         options = "--noprompt --spn files$(PORT)@$(HOST) -s"
-        self.fails(daemon.port, options, "key exchange", host=HOST)  # it has no key for that yet
+        self.fails(daemon.port, options, "key exchange", host=HOST)  # it has no key for this name yet
         realm.add_service(f"files{daemon.port}/{HOST}")
         self.keyassist(daemon.port, options, host=HOST)
         self.fails(daemon.port, "--noprompt -s", "Key exchange failed", host=HOST)
@@ -377,7 +377,7 @@ class KeyassistTest(KerberosTest):
         self.keyassist(daemon.port, f"{options} --spn other@$(HOST)", host=HOST)
         self.assertIn(f"gssapi-with-mic for user {self.user.name} rejected", daemon.log())
 
-    def test_a_key_server_that_fails_is_asked_once(self):
+    def test_a_kdc_that_fails_is_asked_once(self):
         questions = []
         port = keyassist.serve(self, lambda connection: questions.append(connection.recv(1)))
         config = f"{FOLDER}/krb5.conf"
@@ -391,7 +391,7 @@ class KeyassistTest(KerberosTest):
         self.fails(daemon.port, f"{self.WITH_MIC} -s", "man-in-the-middle", host=HOST)
         self.keyassist(daemon.port, f"{self.WITH_MIC}-deprecated -s", host=HOST)
 
-    def test_a_key_exchange_that_somebody_has_changed(self):
+    def test_a_key_exchange_that_is_tampered_with(self):
         daemon = self.start(GSSAPI_KEX, KeylessDaemon)
 
         def copy(source, target):

@@ -1,4 +1,4 @@
-"""Users' public keys, listed, added and removed with a client that speaks as RFC 4819 has it."""
+"""Users' public keys, listed, added and removed with a client of the subsystem of RFC 4819."""
 
 import os
 import re
@@ -54,7 +54,7 @@ class KeyClient:
         return name, blob, *(record.get_text() for _ in range(2 * count))
 
     def ask(self, *fields):
-        """The status, after whatever comes before it."""
+        """Sends a request. Returns the replies before the status, and the status code."""
         self.send(*fields)
         replies = [self.receive()]
         while replies[-1] and replies[-1][0] != "status":
@@ -80,25 +80,26 @@ class KeyManagementTest(tervox.DaemonTest):
             """
         run(f"{tervox.program('userloom')} --config {self.start(database).config}"
             " add -u inside -p internal")
-        for options, is_his_own in (("", False),
+        for options, is_private in (("", False),
                                     (f"UserDatabaseHomeDirectory {self.user.home}/all", False),
                                     (f"UserDatabaseHomeDirectory {self.user.home}/$USER", True),
                                     ("PublicKeyFolder $HOME/keys-$USER", True)):
             daemon = self.start(database + options)
-            with tervox.connect(daemon) as client:  # would be saved after the password
-                self.assertEqual("partial" in client.try_key("inside", self.path), is_his_own)
+            with tervox.connect(daemon) as client:  # to be saved after the password
+                self.assertEqual("partial" in client.try_key("inside", self.path), is_private)
             with KeyClient(daemon, inside) as client:
-                status = [SUCCESS if is_his_own else FAILURE]
+                status = [SUCCESS if is_private else FAILURE]
                 self.assertEqual(client.ask("add", *self.key, False, 0), status, options)
                 self.assertEqual(client.ask("remove", *self.key), status, options)
 
-        # Another's folder is the same account's.
+        # A link to another user's folder, which belongs to the same account, is refused.
         daemon = self.start(f"{database} UserDatabaseHomeDirectory {self.user.home}/$USER")
         keys = f"{self.user.home}/inside/.tervox/publickey"
         run(f"rmdir {keys} && ln -s ../../other {keys}", user=self.user.name)
         with KeyClient(daemon, inside) as client:
             self.assertEqual(client.ask("list"), [FAILURE])
-            run(f"mkdir {self.user.home}/other", user=self.user.name)  # not made by the daemon
+            # This fails if the daemon has made the folder.
+            run(f"mkdir {self.user.home}/other", user=self.user.name)
             for request in (("list",), ("add", *self.key, False, 0), ("remove", *self.key)):
                 self.assertEqual(client.ask(*request), [FAILURE], request)
         self.assertEqual(os.listdir(f"{self.user.home}/other"), [])
@@ -127,13 +128,13 @@ class KeyManagementTest(tervox.DaemonTest):
             self.assertEqual(client.ask("remove", *self.key), [SUCCESS])
             self.assertEqual(client.ask("remove", *self.key), [NOT_FOUND])
             self.assertEqual(os.listdir(folder), [])
-        # Whoever had a stolen password for a minute may have left a key.
+        # The log tells of keys that an intruder may have added.
         changes = re.findall(r"(Added|Removed) public key (\S+)", self.daemon.log())
         self.assertEqual([(change, fingerprint.replace(":", "") + ".pub")
                           for change, fingerprint in changes],
                          [("Added", file), ("Removed", file)])
 
-    def test_account_whose_password_everybody_knows(self):
+    def test_no_key_is_added_if_keys_cannot_log_in(self):
         daemon = self.start("AuthenticationsAllowed { password }")
         with KeyClient(daemon, self.user) as client:
             self.assertEqual(client.ask("add", *self.key, False, 0), [ACCESS_DENIED])
@@ -152,7 +153,7 @@ class KeyManagementTest(tervox.DaemonTest):
             self.assertEqual(client.ask("add", "ssh-rsa", self.blob, False, 0), [FAILURE])
             self.assertEqual(client.ask("listattributes"),
                              [("attribute", "comment", False), SUCCESS])
-            # What must be heeded, and can't be.
+            # The server must heed this attribute, and can't.
             self.assertEqual(client.ask("add", *self.key, False, 1, "from", "1.2.3.4", True),
                              [None])
         with KeyClient(self.daemon, self.user, version=0) as client:

@@ -100,7 +100,8 @@ class FailureTest(keyassist.KeyassistTest):
                 ("-c rot13", "Invalid cipher"), ("-m x", "Invalid MAC"), ("-KEX x", "Invalid kex"),
                 ("-z -1", "not a valid compression"), ("--auth password,x", "method name: x\n"),
                 ("--hostkeyalgorithm x", "Invalid host key"), ("-i /etc/passwd", "too open"),
-                ("--http-proxy localhost:", "has not been configured"), ("", "to '127.0.0.1' failed: Connection refused")):
+                ("--http-proxy localhost:", "has not been configured"),
+                ("", "to '127.0.0.1' failed: Connection refused")):
             with self.subTest(options):
                 self.fails(sshd.free_port(), options, message)
         self.fails(22, "", "-a requires additional parameters", host="-a")
@@ -180,7 +181,7 @@ class FailureTest(keyassist.KeyassistTest):
 
 class TerminalTest(keyassist.KeyassistTest):
     def run_until_prompt(self, options=""):
-        """With a terminal, which its standard input isn't."""
+        """Runs keyassist with a terminal, but with its standard input elsewhere."""
         self.master, self.slave = pty.openpty()
         self.shown = b""
         port = serve(self, ScriptedServer(record("version", 2), status(0)))

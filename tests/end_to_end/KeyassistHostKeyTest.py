@@ -27,7 +27,8 @@ class HostKeyTest(keyassist.SshdTest):
         self.assertIn(run(f"ssh-keygen -l -f {server.host_key}").split()[1].removeprefix("SHA256:"),
                       output)
         self.assertEqual(os.stat(self.database).st_mode & 0o777, 0o700)
-        self.assertFalse(os.path.exists(keyassist.COMMON_DATABASE))  # it would be root's alone
+        # Made by root's keyassist, it would be closed to all other users.
+        self.assertFalse(os.path.exists(keyassist.COMMON_DATABASE))
         self.logs_in(server, "--pw secret --noprompt", "Accepted password")
         self.assertEqual(len(self.entries()), 1)
 
@@ -42,7 +43,7 @@ class HostKeyTest(keyassist.SshdTest):
         self.logs_in(server, "--pw secret --noprompt", "Accepted password")
         self.assertEqual(len(self.entries()), 1)
 
-        # The common database overrules the user's, who can only go on for once.
+        # The common database overrules the user's own. The user can only accept the key once.
         self.store(keyassist.COMMON_DATABASE, line, make_key())
         self.logs_in(server, "--pw secret", "Accepted password", answers="y\n")
         self.fails(server.port, "--pw secret --accepthostkeys", "common host key database")

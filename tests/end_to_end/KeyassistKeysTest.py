@@ -31,7 +31,8 @@ class KeysTest(keyassist.KeyassistTest):
     def manage_keys(self, options, **arguments):
         options = f"{LOG_IN} {options}"
         one, two = make_key(), make_key("ecdsa")
-        run(f"ssh-keygen -q -c -C 'first one' -f {one}; ssh-keygen -q -c -C 'zwölf, \"home\"' -f {two}")
+        run(f"""ssh-keygen -q -c -C 'first one' -f {one}
+            ssh-keygen -q -c -C 'zwölf, "home"' -f {two}""")
         self.assertEqual(self.listed(f"{options} -a {one}.pub -a {two}.pub", **arguments),
                          sorted([(fingerprint(one), "ssh-ed25519", "first one"),
                                  (fingerprint(two), "ecdsa-sha2-nistp256", 'zwölf, "home"')]))
@@ -113,7 +114,8 @@ class KeysTest(keyassist.KeyassistTest):
         server = self.start("AuthenticationsAllowed {keyboard-interactive}")
         with open(f"{FOLDER}/list", "w") as file:
             subprocess.run(self.command(server.port, f"{LOG_IN} -s"), stdout=file,
-                           stderr=subprocess.DEVNULL, start_new_session=True, timeout=60, check=True)
+                           stderr=subprocess.DEVNULL, start_new_session=True, timeout=60,
+                           check=True)
         self.assertEqual(run(f"cat {file.name}"), "There are no keys of yours on the server.\n")
 
     def test_a_failed_operation_leaves_the_others_and_sets_the_status(self):
@@ -141,7 +143,7 @@ class KeysTest(keyassist.KeyassistTest):
                       self.keyassist(self.daemon.port, f"{LOG_IN} -d {both} -s"))
         self.assertEqual(os.listdir(folder), [])
 
-        # One copy is where only its owner removes keys.
+        # The server removes no key from authorized_keys, which users edit themselves.
         self.keyassist(self.daemon.port, f"{LOG_IN} -a {both}")
         run(f"cat {keys[0]}.pub > {folder}/authorized_keys")
         output = self.fails(self.daemon.port, f"{LOG_IN} -d {both} -s", "Cannot delete public-keys")

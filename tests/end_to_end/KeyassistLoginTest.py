@@ -34,7 +34,7 @@ class MethodsTest(keyassist.SshdTest):
                                          ("--noprompt", "a prompt was needed"),
                                          ("", "The user canceled authentication")):
                     self.fails(server.port, f"{options} --auth {method}", message)
-                # The typed one and that of --pw, once each.
+                # One for the typed password, and one for that of --pw.
                 self.assertEqual(server.log().count(f"Failed {method}"), 2)
 
     def test_keys(self):
@@ -65,7 +65,7 @@ class MethodsTest(keyassist.SshdTest):
             for name in f"{key}::OpenSSHCert={key}-cert.pub", f"{key}-cert.pub":
                 with self.subTest(kind=kind, name=name):
                     self.logs_in(server, f"-i {name}", r"Accepted publickey .*-CERT ")
-        # Of a certificate that the server doesn't trust, the key may still be known.
+        # If the server doesn't trust a certificate, it may still know the key.
         key = self.authorized_key(server)
         run(f"ssh-keygen -q -s {make_key()} -I test {key}.pub")
         self.logs_in(server, f"-i {key}-cert.pub", r"Accepted publickey .*: ED25519 ")
@@ -80,7 +80,7 @@ class MethodsTest(keyassist.SshdTest):
             self.logs_in(server, "--auth publickey", f"Accepted publickey .*: {name}",
                          SSH_AUTH_SOCK=path)
 
-        # The first one needs a confirmation that nobody gives.
+        # The agent's first key needs a confirmation, which never comes.
         key, other = self.authorized_key(server), self.authorized_key(server)
         run(f"{add} -D; {add} -c {other}; {add} {key}")
         self.logs_in(server, "--auth publickey", "Accepted publickey", SSH_AUTH_SOCK=path)

@@ -31,7 +31,7 @@ class X509Server(asyncssh.SSHServer):
         self.is_logged_in = True
 
     async def run_beside(self, client):
-        """Until `client`, which is given the port, returns."""
+        """Serves until `client`, which is called with the port, returns."""
         async with asyncssh.listen(
                 "127.0.0.1", 0, server_factory=lambda: self, gss_host=None,
                 server_host_keys=[asyncssh.generate_private_key("ssh-ed25519")],

@@ -20,7 +20,7 @@ KINDS = {"rsa -b 1536": "ssh-rsa", "dsa": "ssh-dss", "ecdsa": "ecdsa-sha2-nistp2
 
 
 def keyloom(arguments, input="", **options):
-    """Without a terminal."""
+    """Runs keyloom without a terminal."""
     return subprocess.run([tervox.program("keyloom"), *split(arguments)], input=input, text=True,
                           capture_output=True, start_new_session=True, timeout=120, **options)
 
@@ -49,7 +49,7 @@ def public_key(path):
 
 
 class Terminal:
-    """keyloom with a terminal of its own, but its standard input elsewhere."""
+    """keyloom with a terminal of its own, but with its standard input elsewhere."""
 
     def __init__(self, arguments):
         self.master, self.slave = pty.openpty()
@@ -91,7 +91,7 @@ class KeyloomTest(tervox.DaemonTest):
         self.assertIn(text, result.stderr)
 
     def assert_fingerprints(self, output, key):
-        """They are those of ssh-keygen for the key."""
+        """The output ends with the fingerprints that ssh-keygen shows for the key."""
         def theirs(digest):
             words = run(f"ssh-keygen -l -E {digest} -f -", input=" ".join(key)).split()
             return words[0], words[1].split(":", 1)[1]
@@ -135,7 +135,7 @@ class KeyloomTest(tervox.DaemonTest):
                     if not option:
                         self.succeeds(f"-f {path} -P sésame -x {path}-x")
                         path += "-x"
-                        self.assertIn(b"aes256-ctr", binary(path))  # others read no CBC
+                        self.assertIn(b"aes256-ctr", binary(path))  # some programs can't read CBC
                         self.assertEqual(read(path + ".pub").split(), [*key, "mine"])
                     self.assertEqual(run(f"ssh-keygen -y -P sésame -f {path}").split()[:2], key)
                     self.fails(f"--test -f {path} -P wrong", "The passphrase is incorrect.")
