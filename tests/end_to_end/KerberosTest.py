@@ -363,7 +363,7 @@ class KeyassistTest(KerberosTest):
     def test_the_servers_principal_name(self):
         daemon = self.start(f"{GSSAPI_KEX}\nServerPrincipleName files$(PORT)@$(HOST)")
         options = "--noprompt --spn files$(PORT)@$(HOST) -s"
-        self.fails(daemon.port, options, "key exchange", host=HOST)  # it has no key for this name yet
+        self.fails(daemon.port, options, "key exchange", host=HOST)  # it has no key for that yet
         realm.add_service(f"files{daemon.port}/{HOST}")
         self.keyassist(daemon.port, options, host=HOST)
         self.fails(daemon.port, "--noprompt -s", "Key exchange failed", host=HOST)

@@ -33,7 +33,8 @@ class LoginTest(tervox.DaemonTest):
         self.assertIsNone(log_in(daemon, user.name, "-i", tervox.make_key()))
 
     def test_key_behind_a_link_through_a_folder_of_a_group(self):
-        """It counts while the group has nobody else. A primary group doesn't list its members."""
+        """It counts while the user is the group's only member. A member whose primary group it is
+        isn't listed in the group."""
         user, key = Account(), tervox.make_key()
         user.add_key("", "unused")
         run(f"""set -e
@@ -52,7 +53,7 @@ class LoginTest(tervox.DaemonTest):
         self.assertIsNone(log_in(daemon, user.name, "-i", key))
 
     def test_password_after_a_refused_key(self):
-        """As paramiko does it: it asks for the service again."""
+        """paramiko asks for the service again before it sends the password."""
         user = Account()
         daemon = self.start()
         client = paramiko.SSHClient()
@@ -71,12 +72,12 @@ class LoginTest(tervox.DaemonTest):
                    ("Password", "old-Secret-1")]
         said = tervox.ssh(daemon, user.name, "-i", key, answers=answers)
         self.assertIn('using "keyboard-interactive"', said)
-        # Behind the key and before the questions, but not once it is done.
+        # The server says so after the key and before the questions, but not after the change.
         self.assertEqual(said.count("required to change your password"), 2)
         self.assertIsNone(log_in(daemon, user.name, answers=[("Password", "old-Secret-1")]))
         self.assertEqual(log_in(daemon, user.name, answers=[("Password", "new-Secret-2")]),
                          "keyboard-interactive")
-        # Nobody changes that of a user whom the rules keep out, nor without a key that is wanted.
+        # If the rules keep the user out, or the required key is missing, the password stays.
         run(f"chage -d 0 {user.name}")
         before = run(f"getent shadow {user.name}")
         answers = [("Current password", "new-Secret-2"), ("ew password", "Strangers-3"),
@@ -87,7 +88,8 @@ class LoginTest(tervox.DaemonTest):
             self.assertIsNone(log_in(daemon, user.name, answers=answers))
             self.assertEqual(run(f"getent shadow {user.name}"), before, rule)
         self.assertIsNotNone(log_in(daemon, user.name, "-i", key, answers=answers))
-        # Where the key is enough, it changes nothing that the account refuses it at first.
+        # If only the key is required, the password can be changed although the expired account has
+        # refused the key.
         run(f"chage -d 0 {user.name}")
         daemon.reload("AuthenticationsAllowed { publickey, keyboard-interactive }\n"
                       "AuthenticationsRequired { publickey }")
@@ -163,7 +165,7 @@ class LoginTest(tervox.DaemonTest):
             f'SubconfigurationUserMap {{ {{ users{{{user.name}}} path"{file.name}" }} }}')
         with tervox.connect(daemon, "127.0.0.2") as client:
             self.assertEqual(client.try_password(other.name, other.password), "success")
-        # Where a user may not come from, and by what, nobody learns which password is right.
+        # From an address that the user's settings refuse, no client learns which password is right.
         with tervox.connect(daemon, "127.0.0.2") as client:
             answers = [client.try_password(user.name, word) for word in ("wrong", user.password)]
             self.assertIn("failure", answers[0])
@@ -171,9 +173,9 @@ class LoginTest(tervox.DaemonTest):
         daemon.wait_for_log("Connection filtered by subconfiguration")
         with tervox.connect(daemon) as client:
             self.assertEqual(client.try_password(user.name, user.password), "success")
-            self.assertIsNone(client.receive()[0])  # nothing happens for too long
+            self.assertIsNone(client.receive()[0])  # the client has been idle for too long
 
-    def test_nologin_keeps_everybody_but_root_out(self):
+    def test_nologin_keeps_all_but_root_out(self):
         run("chpasswd", input="root:secret")
         user = Account()
         daemon = self.start()

@@ -88,7 +88,7 @@ class ProcessTest(tervox.DaemonTest):
         self.assertEqual([tervox.log_in(daemon, user.name, *options, answers=answers)
                           for options in can_log_in], [None, "password"])
 
-        # What would let nobody in is told beforehand; only a start may make the first key.
+        # The checks tell if no client could connect. Only a start makes a missing host key.
         for options, mode, status, text in (
                 ("HostKeyFilenames { /misspelt }", "-reload", 111, "is not a valid key"),
                 ("HostKeyFilenames { /misspelt }", "-t", 0, "makes it when it starts"),
@@ -104,7 +104,7 @@ class ProcessTest(tervox.DaemonTest):
             self.assertEqual(test.returncode, status, test.stderr)
             self.assertIn(text, test.stderr)
 
-    def test_lines_of_pam_name_their_session(self):
+    def test_messages_of_pam_name_the_sessions_process(self):
         run("""set -e
             mkdir /run/dev; mount -t tmpfs none /run/dev
             cp -a /dev/null /dev/urandom /run/dev; mount --move /run/dev /dev""")
@@ -130,7 +130,7 @@ class ProcessTest(tervox.DaemonTest):
             self.assertEqual(os.waitpid(daemon.pid, 0)[1], 0)
             self.assertIsNone(daemon.read_pid())
             self.assertRaises(OSError, greet, daemon)
-            with self.assertRaises(paramiko.SSHException):  # refused by a process that lives
+            with self.assertRaises(paramiko.SSHException):  # refused by the live session
                 client.client.open_channel("unknown")
         self.assertEqual(os.waitpid(session, 0)[1], 0)
 
@@ -168,22 +168,22 @@ class ProcessTest(tervox.DaemonTest):
     def test_five_hundred_connections_at_once(self):
         daemon = self.start()
         memory = os.sysconf("SC_PHYS_PAGES") * os.sysconf("SC_PAGE_SIZE")
-        count = 500 if memory > 16 << 30 else 100  # nobody logs in
+        count = 500 if memory > 16 << 30 else 100  # more than 500 must log in
         connections = [greet(daemon) for _ in range(count)]
         self.assertEqual(len(daemon.sessions()), count)
         for connection in connections:
             connection.close()
 
-    def test_client_hears_why_he_is_refused(self):
+    def test_refused_client_hears_the_reason(self):
         daemon = self.start("MaximumTotalConnections 1\nSendDisconnectErrorsToClient yes")
         with greet(daemon):
-            for _ in range(20):  # whatever he is just sending
+            for _ in range(20):  # whatever the client is just sending
                 self.assertIn("Total connection limit exceeded", tervox.ssh(daemon, "root"))
-            for _ in range(300):  # whose processes end while the next ones come
+            for _ in range(300):  # their processes end while the next clients connect
                 greet(daemon).close()
         self.assertEqual(daemon.log().count("Connection accepted"), 1)
 
-    def test_client_who_has_ended_his_side_is_answered(self):
+    def test_client_that_has_half_closed_is_answered(self):
         shell, web, files = (self.start(kind=kind)
                              for kind in (tervox.Daemon, https.Daemon, ftps.Ftpsd))
         for daemon, port, request, answer in (
@@ -212,12 +212,12 @@ class ProcessTest(tervox.DaemonTest):
         with contextlib.ExitStack() as silent:
             served = connect(daemon.implicit_port)
             wait_for(daemon.sessions, "the first session")
-            for _ in range(30):  # none begins with TLS
+            for _ in range(30):  # none starts TLS
                 silent.enter_context(connect(daemon.implicit_port))
             wait_for(lambda: daemon.log().count("Total connection limit exceeded") >= 30,
                      "the refusal of all")
             self.assertLess(len(daemon.sessions()), 15)
-            # They take nobody's place.
+            # Refused clients don't count: only the end of the first session makes room.
             self.assertFalse(is_served("127.0.0.2"))
             served.close()
             wait_for(is_served, "the next session")
@@ -242,7 +242,8 @@ class ProcessTest(tervox.DaemonTest):
             ChrootGroups {{ shut }}""")
 
         def find_rights():
-            """Who can log in, and who can run the shell, which no home has."""
+            """For each user, whether they can log in, and run a command. Chrooted users can't, as
+            their homes have no shell."""
             outputs = [tervox.ssh(daemon, user.name, answers=[("assword", "secret")],
                                   command="echo run$((6*7))") for user in users]
             return [["Authenticated to" in output, "run42" in output] for output in outputs]

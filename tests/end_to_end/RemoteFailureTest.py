@@ -21,7 +21,7 @@ class FailingSshdTest(remote.RemoteTest):
     def test_full(self):
         run(f"mount -t tmpfs -o size=64k,mode=777 none {self.far}")
         triggers = self.note_triggers("Upload", "UploadFailed")
-        # So little that the client has mostly sent it all before the server refuses any.
+        # So little that the client has usually sent all of it before the server refuses a write.
         contents = os.urandom(100_000)
         with open(f"{self.here}/file", "wb") as file:
             file.write(contents)
@@ -51,7 +51,7 @@ class FailingSshdTest(remote.RemoteTest):
                           for name in ("ftps", "https", "room", "scp", "sftp")])
 
     def test_length_of_an_upload_that_breaks_off(self):
-        """lftp says it behind the data, and takes a file of that length for whole."""
+        """lftp sets it after the data, and takes a file of that length for complete."""
         contents = os.urandom(4_000_000)
         length = paramiko.SFTPAttributes()
         length.st_size, length._flags = len(contents), length.FLAG_SIZE
@@ -71,7 +71,7 @@ class FailingSshdTest(remote.RemoteTest):
             client.sock.get_transport().close()
 
     def test_disk_that_is_full_for_a_moment(self):
-        """sftp goes by the answer to its last write, and by that to the close."""
+        """sftp looks only at the answers to its last write and to the close."""
         self.front()
         resuming = remote.CREATE | paramiko.sftp.SFTP_FLAG_APPEND
         for path, folder, flags in (("/far", self.far, remote.CREATE),
@@ -155,7 +155,8 @@ class LogTest(remote.RemoteTest):
 
 class TrustTest(remote.RemoteTest):
     def test_host_keys_and_the_password(self):
-        run(rf"rm {self.database}/*; sed -i '/^root:/s#[^:]*\(:[^:]*\)$#{self.here}\1#' /etc/passwd")
+        run(rf"""rm {self.database}/*
+            sed -i '/^root:/s#[^:]*\(:[^:]*\)$#{self.here}\1#' /etc/passwd""")
         self.front(options="LogTopicDebugLevel 9",
                    roots=remote.alias("named", self.server.port, self.owner, ".", host="localhost"))
         client = self.open_sftp()
@@ -177,7 +178,7 @@ class TrustTest(remote.RemoteTest):
         self.assertEqual(run(f"grep -rl {remote.PASSWORD} {self.daemon.folder}/log || true"), "")
 
     def test_refused_log_ins(self):
-        """Further tries, by whatever way, would lock the account there."""
+        """Further log-ins, over any protocol or root, could lock the account on the server."""
         run("chpasswd", input=f"{self.owner.name}:changed")
         twin = remote.alias("twin", self.server.port, self.owner, ".")
         sshd = self.front(roots=twin)

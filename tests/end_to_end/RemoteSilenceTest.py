@@ -1,4 +1,4 @@
-"""Remote roots whose servers are slow or fall silent. All that must wait shares one real minute."""
+"""Remote roots whose servers are slow or fall silent. All time-outs share one real minute."""
 
 import concurrent.futures
 import contextlib
@@ -18,8 +18,8 @@ import tervox
 from tervox import run, wait_for
 
 
-class SlowLine:
-    """Takes one connection to the server, and carries at most 32 KiB a second that way."""
+class SlowRelay:
+    """Relays one connection to the server, with at most 32 KiB a second in that direction."""
 
     def __init__(self, server):
         self.listener = socket.create_server(("127.0.0.1", 0))
@@ -42,8 +42,8 @@ class SlowLine:
 
 
 class Dam:
-    """Carries a connection to the server. While the gate is closed, the system of the one who sends
-    keeps nearly all of it."""
+    """Relays one connection to the server. While the gate is closed, nearly all that the client
+    sends stays in its socket's buffer."""
 
     def __init__(self, server):
         self.listener = socket.socket()
@@ -57,7 +57,7 @@ class Dam:
 
     def connect(self, port):
         near, far = self.listener.accept()[0], socket.create_connection(("127.0.0.1", port))
-        threading.Thread(target=SlowLine.carry, args=(far, near, 0), daemon=True).start()
+        threading.Thread(target=SlowRelay.carry, args=(far, near, 0), daemon=True).start()
         with contextlib.suppress(OSError):
             while data := near.recv(4096):
                 self.gate.wait()
@@ -67,15 +67,15 @@ class Dam:
 
 class SilenceTest(remote.RemoteTest):
     def test_silent_for_a_minute(self):
-        # «far» is on sshd and «other» on tervoxd, which are stopped; «mute» never says a word.
+        # «far» is on sshd and «other» on tervoxd, which are stopped; «mute» never answers.
         other = self.start(kind=remote.Tervoxd)
-        line = SlowLine(self.server)
+        slow = SlowRelay(self.server)
         remote.trust(self.database, other)
-        remote.trust(self.database, line)
+        remote.trust(self.database, slow)
         mute = self.enterContext(socket.create_server(("127.0.0.1", 0)))
         mute.settimeout(60)
         roots = (remote.alias("other", other.port, self.owner, "pub") +
-                 remote.alias("slow", line.port, self.owner, ".") +
+                 remote.alias("slow", slow.port, self.owner, ".") +
                  remote.alias("mute", mute.getsockname()[1], self.owner, "/"))
         ssh = self.front(options=self.note_triggers("Upload", "UploadFailed"), roots=roots)
         writers = {root: self.open_sftp() for root in ("far", "other")}
@@ -111,7 +111,7 @@ class SilenceTest(remote.RemoteTest):
 
         # Another channel of a session that is waiting is served.
         self.assertTrue(newcomer.sock.get_transport().open_sftp_client().listdir("/near"))
-        # A session that ends waits neither for the minute nor for one file after the other.
+        # A session that ends waits neither for the time-out nor for each file in turn.
         scp = leaving.open_session()
         scp.exec_command("scp -f " + " ".join(f"/mute/{n}" for n in range(20)))
         scp.sendall(b"\0")
@@ -138,7 +138,7 @@ class SilenceTest(remote.RemoteTest):
         wait_for(lambda: run(f"LC_ALL=C sort {self.notebook}") == notes, "the triggers")
 
     def test_nothing_of_a_failed_upload_comes_later(self):
-        """By then, somebody may have stored the file anew."""
+        """Another client may have stored the file anew meanwhile."""
         dam = Dam(self.server)
         remote.trust(self.database, dam)
         ssh = self.front(roots=remote.alias("held", dam.port, self.owner, "."))
@@ -158,7 +158,7 @@ class SilenceTest(remote.RemoteTest):
         self.assertLess(len(self.get_far("../held")), 30_000)
 
     def test_listing_of_the_roots(self):
-        """Who comes for his other folders doesn't wait for a server that never says a word."""
+        """It doesn't wait for a server that never answers: the user may want another root."""
         mute = self.enterContext(socket.create_server(("127.0.0.1", 0)))
         roots = remote.alias("mute", mute.getsockname()[1], self.owner, "/")
         self.front(roots=roots)
@@ -174,7 +174,7 @@ class SilenceTest(remote.RemoteTest):
         web = self.open_https()
         web.socket.settimeout(20)
         self.assertIn(b"/mute/<", web.request("PROPFIND", "/", None, {"Depth": 1}).body)
-        # What one session has found out, the others of its daemon know.
+        # The other sessions of these daemons know that the server doesn't answer.
         for _ in "FTPS", "HTTPS":
             self.enterContext(mute.accept()[0])
         mute.settimeout(0)

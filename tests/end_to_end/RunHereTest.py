@@ -60,7 +60,7 @@ class RunHereTest(unittest.TestCase):
         self.assertEqual(again.stdout,
                          f"It runs already: process {server.pid}, without a terminal.\n")
 
-        # Impatience leaves nothing behind.
+        # Ctrl-C several times in a row leaves nothing behind.
         for _ in range(3):
             server.send_signal(signal.SIGINT)
             time.sleep(0.01)
