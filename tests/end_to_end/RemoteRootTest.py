@@ -23,10 +23,8 @@ from tervox import run, wait_for
 
 
 class BehindSshdTest(remote.RemoteTest):
-    full_disk = 500  # version 3 has no word for it
-
     def make_tree(self):
-        """The large file is more than what may be under way."""
+        """The large file is longer than what may be in flight."""
         run("""set -e; mkdir -p tree/a/b tree/empty
             head -c 5000123 /dev/urandom > tree/large; : > tree/a/nothing
             echo text > 'tree/a/b/grüße und mehr'; chmod 640 tree/large
@@ -110,8 +108,10 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(client.request("MKCOL", "/far/new").status, 405)
         self.assertLess(client.request("POST", "/", upload, MULTIPART).status, 300)
         self.assertEqual(client.post("rename", path="/far/new/file", new_name="b").status, 200)
-        self.assertEqual(client.request("GET", "/far/new/b", None, {"Range": "bytes=3-"}).body, b"two")
-        self.assertIn(b"/far/new/b<", client.request("PROPFIND", "/far/new", None, {"Depth": 1}).body)
+        self.assertEqual(client.request("GET", "/far/new/b", None, {"Range": "bytes=3-"}).body,
+                         b"two")
+        self.assertIn(b"/far/new/b<",
+                      client.request("PROPFIND", "/far/new", None, {"Depth": 1}).body)
         for method, source, target, overwrite, status in (
                 ("COPY", "/near/", "/far/new/", "T", 501),
                 ("MOVE", "/far/new/b", "/far/large", "F", 412),
@@ -141,7 +141,7 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(os.listdir(self.far), ["large"])
 
     def test_commands_get_the_server_with_the_path(self):
-        """Root's scripts would take it for a file of this machine."""
+        """Root's scripts would take the path alone for that of a local file."""
         events = "Upload", "UploadFailed", "FileRename", "FolderCreate"
         self.front(options=self.note_triggers(*events, variables="$Filepath"))
         client = self.open_sftp()
@@ -260,8 +260,8 @@ class BehindSshdTest(remote.RemoteTest):
         client.chmod("/far/file", 0o6755)
         self.assertEqual(os.stat(f"{self.far}/file").st_mode, 0o100755)
 
-    def test_nobody_shuts_the_folders_of_others(self):
-        """All work there under one account."""
+    def test_no_user_closes_the_folders_of_others(self):
+        """On the server, all users work under one account."""
         run(f"su {self.owner.name} -c 'mkdir theirs; ln -s theirs link'", cwd=self.far)
         self.front(roots=remote.alias("drop", self.server.port, self.owner, self.far,
                                       "*:perm={write,list}"))
@@ -313,12 +313,13 @@ class BehindSshdTest(remote.RemoteTest):
         self.assertEqual(os.listdir(f"{self.far}/docs"), ["plan.txt"])
 
     def test_a_root_within_another(self):
-        """Nothing gets under the rights of the inner one by its name alone."""
+        """No other folder can take the place of the inner root, and so come under its rights."""
         run(f"""su {self.owner.name} -c 'set -e; mkdir -p a/inner inner other/inner secret
             echo secret | tee other/inner/file > secret/file'""", cwd=self.far)
         self.front(users="*:perm={read,write,alldir}", roots="".join(
             remote.alias(name, self.server.port, self.owner, directory)
-            for name, directory in (("inner", "pub/inner/"), ("deep", "./pub/a/inner"), ("whole", "."))))
+            for name, directory in (("inner", "pub/inner/"), ("deep", "./pub/a/inner"),
+                                    ("whole", "."))))
         client = self.open_sftp()
         client.open("/inner/part", "w").close()
         client.rename("/inner/part", "/inner/file")
@@ -331,7 +332,8 @@ class BehindSshdTest(remote.RemoteTest):
         client.rename("/far/inner", "/far/mine")
         client.rename("/far/a", "/far/b")
         for operation, *arguments in (
-                (client.rename, "/far/secret", "/far/inner"), (client.rename, "/far/other", "/far/a"),
+                (client.rename, "/far/secret", "/far/inner"),
+                (client.rename, "/far/other", "/far/a"),
                 (client.symlink, "secret", "/far/inner"), (client.symlink, "/far/b", "/far/a")):
             with self.subTest(arguments), self.assertRaises(OSError) as refusal:
                 operation(*arguments)
@@ -339,7 +341,7 @@ class BehindSshdTest(remote.RemoteTest):
         client.rename("/far/secret", "/far/free")
         client.chmod("/far/free", 0o2775)
         self.assertEqual(sorted(os.listdir(self.far)), ["b", "free", "mine", "other"])
-        os.symlink("free", f"{self.far}/inner")  # as somebody can who has the outer one alone
+        os.symlink("free", f"{self.far}/inner")  # as a user can who has only the outer root
         self.assertRaises(OSError, client.listdir, "/inner")
         self.assertRaises(OSError, client.stat, "/inner/file")
 
@@ -394,11 +396,10 @@ class BehindSshdTest(remote.RemoteTest):
 
 class BehindTervoxdTest(BehindSshdTest):
     kind = remote.Tervoxd
-    full_disk = 507
 
 
 class LibraryServer:
-    """Made of a library, and known by no name. It serves the whole file system."""
+    """AsyncSSH, for which tervoxd has no special rules. It serves the whole file system."""
 
     Files, version = asyncssh.SFTPServer, 6
 
@@ -428,7 +429,7 @@ class LibraryServer:
 
 
 class DataOnlyServer(LibraryServer):
-    """Refuses whoever opens a file for more than its data, as ProFTPD does."""
+    """Like ProFTPD, refuses to open a file for more than its data."""
 
     class Files(asyncssh.SFTPServer):
         def open56(self, path, desired_access, flags, attrs):
@@ -452,7 +453,7 @@ class BehindDataOnlyServerTest(remote.RemoteTest):
 
 
 class FollowingServer(LibraryServer):
-    """Has links followed by every request, as ProFTPD does."""
+    """Like ProFTPD, follows links in every request."""
 
     class Files(asyncssh.SFTPServer):
         def lstat(self, path):
@@ -477,9 +478,10 @@ class BehindFollowingServerTest(remote.RemoteTest):
         client = self.open_sftp()
         self.assertEqual(client.open("/far/inner").read(), b"text\n")
         for operation, *arguments in (
-                (client.open, "/far/out"), (client.open, "/far/out", "w"), (client.stat, "/far/out"),
-                (client.lstat, "/far/out"), (client.listdir, "/far/outside"),
-                (client.rename, "/far/out", "/far/mine"), (client.remove, "/far/out")):
+                (client.open, "/far/out"), (client.open, "/far/out", "w"),
+                (client.stat, "/far/out"), (client.lstat, "/far/out"),
+                (client.listdir, "/far/outside"), (client.rename, "/far/out", "/far/mine"),
+                (client.remove, "/far/out")):
             with self.subTest(arguments), self.assertRaises(OSError):
                 operation(*arguments)
         self.assertEqual(run("cat ../out/file", cwd=self.far), "secret\n")
@@ -498,7 +500,7 @@ class BehindLibraryServerTest(remote.RemoteTest):
     kind = LibraryServer
 
     def test_links(self):
-        """It takes the two names of SYMLINK in an order that nobody can know."""
+        """Servers disagree about the order of SYMLINK's two names, and this one doesn't tell."""
         self.front(directory=self.far)
         self.assertRaises(OSError, self.open_sftp().symlink, "elsewhere", "/far/link")
         self.assertEqual(run("ls", cwd=self.far), "")

@@ -21,14 +21,14 @@ class ScpTest(tervox.DaemonTest):
         os.chmod(file.name, 0o755)
 
     def copy(self, *arguments, status=0):
-        """Runs scp in the local folder. What it complains of."""
+        """Runs scp in the local folder, and returns its complaints."""
         client = subprocess.run(["scp", "-O", "-q", "-S", f"{self.here}-ssh", *arguments],
                                 cwd=self.here, capture_output=True, text=True, timeout=60)
         self.assertEqual(client.returncode, status, client.stderr)
         return client.stderr
 
     def speak(self, command, said):
-        """The answers to a client that says everything at once."""
+        """The exit status, and the answers to a client that sends everything at once."""
         client = subprocess.run([*self.ssh, "127.0.0.1", command], input=said,
                                 capture_output=True, timeout=60)
         return client.returncode, client.stdout
@@ -73,7 +73,8 @@ class ScpTest(tervox.DaemonTest):
                 answer = self.speak(command, said)
                 self.assertEqual((answer[0], answer[1].endswith(heard)), (status, True),
                                  answer[1][-99:])
-        self.assertEqual(run("cat new x 'two words' in-home ./~ data*", cwd=self.home), "xxxxx1\nxy")
+        self.assertEqual(run("cat new x 'two words' in-home ./~ data*", cwd=self.home),
+                         "xxxxx1\nxy")
 
     def test_trees_with_times(self):
         run(f"""mkdir -p tree/empty tree/locked; cd tree
@@ -113,7 +114,8 @@ class ScpTest(tervox.DaemonTest):
     def test_the_rest_arrives(self):
         self.run_as_user("""mkdir -p there/sub there/closed; cd there
             for i in $(seq 20); do echo $i > $i; done; echo x > sub/x; mkfifo pipe
-            chmod 000 7 closed; ln -s 1 link; ln -s sub linked; ln -s .. sub/round; ln -s no dangling
+            chmod 000 7 closed; ln -s 1 link; ln -s sub linked; ln -s .. sub/round
+            ln -s no dangling
             echo evil > "$(printf "a\\nC0644 5 injected")" """)
         complaints = self.copy("-r", "127.0.0.1:there", ".", status=1)
         self.assertEqual(run("ls there", cwd=self.here).split(),

@@ -25,7 +25,7 @@ class SftpTest(tervox.DaemonTest):
         self.key = self.ssh[self.ssh.index("-i") + 1]
 
     def sftp(self, commands, status=0):
-        """Runs OpenSSH's client in the local folder. What it says."""
+        """Runs OpenSSH's client in the local folder, and returns its output."""
         options = self.ssh[1:self.ssh.index("-l")]
         client = subprocess.run(
             ["sftp", *options, "-P", str(self.daemon.port), "-b", "-",
@@ -49,13 +49,13 @@ class SftpTest(tervox.DaemonTest):
 
     def test_tree_comes_back_as_it_was(self):
         self.serve()
-        tree = self.make_tree(1200)  # more than it may usually have open
+        tree = self.make_tree(1200)  # more files than a process may usually have open
         self.sftp("put -pR tree\nget -pR tree back\n")
         self.assertEqual(self.list_tree(f"{self.home}/tree"), tree)
         self.assertEqual(self.list_tree(f"{self.here}/back"), tree)
 
     def test_names_keep_their_bytes(self):
-        """Also where they are no UTF-8: two names never become one, and none a stranger."""
+        """Even if they aren't UTF-8, two names never become one, and no name becomes another."""
         self.serve()
         names = ["café".encode(), b"caf\xe9", b"caf\xed\xb3\xa9", b"\xff"]
         os.mkdir(f"{self.here}/odd")
@@ -104,7 +104,7 @@ class SftpTest(tervox.DaemonTest):
 
     @unittest.skipUnless(os.path.exists("/dev/fuse"), "FUSE is missing")
     def test_a_name_changes_its_case(self):
-        """On a disk from Windows, where a file's short name counts as a link to it."""
+        """On a disk from Windows, where a file's short name counts as a hard link."""
         self.serve()
         disk, file = f"{self.home}/disk", f"{self.home}/disk/holiday photo"
         mount = f"lowntfs-3g -o ignore_case,allow_other {self.here}/image {disk}"
@@ -170,7 +170,7 @@ class SftpTest(tervox.DaemonTest):
         self.assertRaises(FileNotFoundError, files.stat, "missing")
         self.daemon.wait_for_log(r"dbg ,\d+: Failed to stat file: 'missing'")
         files.mkdir("folder")
-        # The folder of a new one may be made last.
+        # A client may ask for a folder before it asks for the one above.
         files._async_request(type(None), paramiko.sftp.CMD_MKDIR, "late/new", 0)
         files.mkdir("late")
         wait_for(lambda: os.path.isdir(f"{self.home}/late/new"), "the folder in the late one")
@@ -222,8 +222,8 @@ class SftpTest(tervox.DaemonTest):
         self.assertEqual(run(f"cat {self.here}/conf; ls app releases", cwd=self.home),
                          "release\napp:\nconf\ncurrent\n\nreleases:\n7\nnew\n")
 
-    def test_absolute_links_of_who_is_shut_in(self):
-        """They begin at his home, as for his programs and with OpenSSH."""
+    def test_absolute_links_of_chrooted_users(self):
+        """They begin at the user's home, as for the user's programs, and with OpenSSH."""
         self.serve("ChrootUsers { * }")
         run(f"""su {self.user.name} -c 'mkdir -p data/7; echo deep > data/7/file
             ln -s /data/7 latest; ln -s {self.home}/data/7 real; ln -s /etc etc; ln -s / top
@@ -259,8 +259,8 @@ class SftpTest(tervox.DaemonTest):
         wait_for(lambda: "28\n" == run(f"cat {FOLDER}/failed 2>&1 || true"), "the command")
         self.sftp("rm full/big\nput big\n")
 
-        # Somebody makes room. lftp says at the end how long the file is, and takes one of that length
-        # for whole.
+        # Later writes find room, but the upload has failed. lftp sets the file's length at the end,
+        # and takes a file of that length for complete.
         with self.open_paramiko().open("full/part", "wb", 0) as file:
             self.assertRaises(OSError, file.write, b"a" * 3_000_000)
             run(f"mount -o remount,size=9m {self.home}/full")
@@ -271,7 +271,7 @@ class SftpTest(tervox.DaemonTest):
         with open(f"{self.home}/full/part", "rb") as file:
             self.assertTrue(file.read() == b"a" * (size + 5))
 
-    def test_who_may_not(self):
+    def test_missing_right(self):
         self.serve("AccessControl { login{ AllowUsers{*} } shell{ AllowUsers{*} } }")
         self.sftp("ls\n", status=255)
         self.daemon.wait_for_log(f"SFTP access is denied for {self.user.name}")

@@ -64,7 +64,7 @@ class ShellTest(tervox.DaemonTest):
                    output=f"{uid}\n{self.user.name} daemon\n0027\n{self.user.home}\nb\n".encode())
         run(f"rm -r {self.user.home}")
 
-    def test_signals_reach_only_what_he_could_end_himself(self):
+    def test_signals_reach_only_what_the_user_could_end(self):
         self.log_in()
         run(f"install -m 4755 $(which setpriv) {FOLDER}/sudo")
         with paramiko.Transport(("127.0.0.1", self.daemon.port)) as client:
@@ -79,7 +79,7 @@ class ShellTest(tervox.DaemonTest):
             signal.add_boolean(False)
             signal.add_string("KILL")
             client._send_user_message(signal)
-            wait_for(lambda: "4712" not in run("ps ax"), "the end of his own")
+            wait_for(lambda: "4712" not in run("ps ax"), "the end of the user's own")
             self.assertIn("sleep 4711", run("ps ax"))
             run("pkill sleep")
 
@@ -146,21 +146,22 @@ class ShellTest(tervox.DaemonTest):
             os.write(master, b"sh -c \"echo slee''ping; exec sleep 60\"\n")
             see(rb"sleeping\r\n")
             os.write(master, b"\x03")
-            see(rb"\^C\s+\$ $")  # the shell forgets what is typed before
+            see(rb"\^C\s+\$ $")  # the shell drops what is typed before its prompt
             os.write(master, b"seq 20000; exit 7\n")
             see(rb"\r\n20000\r\n")
             self.assertEqual(client.wait(20), 7)
         os.close(master)
         self.assertEqual(run("who"), "")
         self.assertRegex(run("last"), self.user.name)
-        # systemctl would start a pager for a terminal without a name.
-        job = subprocess.run(["env", "-u", "TERM", *self.ssh, "-tt", "127.0.0.1", "echo ${TERM-no}"],
+        # If TERM was set but empty, systemctl would start a pager.
+        job = subprocess.run(["env", "-u", "TERM", *self.ssh, "-tt", "127.0.0.1",
+                              "echo ${TERM-no}"],
                              stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, timeout=20)
         self.assertEqual(job.stdout, b"no\r\n")
 
     @contextlib.contextmanager
     def shared_connection(self):
-        """Options and host for clients that share one."""
+        """Options and host for clients that share one connection."""
         control = f"{FOLDER}/control"
         shared = ["-S", control, "127.0.0.1"]
         with subprocess.Popen([*self.ssh, "-M", "-N", *shared]) as master:
@@ -179,7 +180,7 @@ class ShellTest(tervox.DaemonTest):
         self.assertEqual(len(re.findall("Session channel open request", self.daemon.log())), 10)
 
     def test_programs_without_streams(self):
-        """A client that shares its connection closes the channel when these have ended."""
+        """A client that shares its connection closes the channel when the streams have ended."""
         self.log_in()
         command = "exec >&- 2>&-; sleep 0.3; exit 3"
         with self.shared_connection() as shared:
@@ -190,7 +191,7 @@ class ShellTest(tervox.DaemonTest):
         self.check("127.0.0.1", "echo run", status=255, output=b"")
         self.daemon.wait_for_log("Remote execution access has been disabled")
         self.log_in(key_options='command="echo forced; exit 6" ')
-        run(f"echo exec sh > {self.user.home}/.profile")  # as others begin zsh there
+        run(f"echo exec sh > {self.user.home}/.profile")  # as some users start zsh there
         for command in ([], ["echo mine"], ["-tt", "echo mine"]):
             result = self.run_there("127.0.0.1", *command, input=b"")
             self.assertEqual((result.stdout.strip(), result.returncode), (b"forced", 6))

@@ -86,13 +86,13 @@ class HostileTest(ssh1.Ssh1Test):
 
     def test_compensation_attack(self):
         def send(places):
-            """Encrypted blocks of which those at these places are the same."""
+            """Sends 40 encrypted blocks, of which those at `places` are the same."""
             same = os.urandom(8)
             body = b"".join(same if place in places else os.urandom(8) for place in range(40))
             return log_in_and(lambda server: server.socket.sendall(uint(len(body) - 1) + body))
 
-        # Squaring changes nothing in the CRC's field: spread out to whole blocks, the terms of its
-        # polynomial still cancel.
+        # The 64th power of the CRC's polynomial has the same terms, spread out to whole blocks, and
+        # is divisible by it. So equal blocks at these places cancel.
         cancelling = {32 - power for power in range(33) if 0x104C11DB7 >> power & 1}
         for compression in "none", "zlib":
             self.assertIn(ATTACK, self.fails(send(cancelling), DAMAGED, "-v",

@@ -146,7 +146,7 @@ class LoginTest(ssh1.Ssh1Test):
         self.assertEqual(self.server.seen.count(ssh1.AUTH_RSA), 2)
 
         def hasty(server):
-            """The key is added however soon the log-in is over."""
+            """Ends the log-in at once. The client must still add the key to the agent."""
             server.exchange_keys()
             server.receive(ssh1.USER)
             server.send(ssh1.FAILURE)
@@ -197,7 +197,7 @@ class LoginTest(ssh1.Ssh1Test):
 
 
 class ForwardingTest(ssh1.Ssh1Test):
-    """The local end sends all it has, and gets its answer after it has shut down."""
+    """The local end sends all its data, half-closes, and then gets the answer."""
 
     def local_end(self):
         listener, port = self.listen()

@@ -28,7 +28,7 @@ class TransportTest(tervox.DaemonTest):
         self.assertEqual(libssh.ssh_connect(session), 0)
         self.assertEqual(libssh.ssh_userauth_publickey_auto(session, None, None), 0)
 
-    def test_everybody_hears_the_identification(self):
+    def test_every_client_gets_the_identification(self):
         """Health checks that half-close at once take a silent server for a dead one."""
         daemon = self.start()
         for said in (b"", b"GET / HTTP/1.1\r\n" + b"Header: x\r\n" * 10_000, b"SSH-1.5-old\r\n"):
@@ -44,7 +44,7 @@ class TransportTest(tervox.DaemonTest):
                     self.assertRegex(heard, rb"^SSH-2\.0-[^\r\n]+\r\n$")
 
     def test_packets_of_clients_that_compress(self):
-        """JSch's buffer has no room for long ones that don't shrink."""
+        """JSch's buffer has no room for long packets that don't shrink."""
         daemon = self.start()
         user = tervox.Account()
         for compresses in False, True:

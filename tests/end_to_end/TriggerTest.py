@@ -46,7 +46,7 @@ class TriggerTest(tervox.DaemonTest):
         ])
 
     def test_commands_beyond_the_limit_wait(self):
-        """They run though their client has left, who doesn't count as connected any more."""
+        """They still run after their client has left, which no longer counts as connected."""
         notes, gate = f"{tervox.FOLDER}/turns", f"{tervox.FOLDER}/turns-gate"
         hold = self.make_command(
             "hold", f'echo "$1" >> {notes}; while [ ! -e {gate} ]; do sleep 0.01; done')
@@ -66,7 +66,7 @@ class TriggerTest(tervox.DaemonTest):
         upload("abcd")
         wait_for_commands("ab")
         wait_for(lambda: subprocess.call([*self.ssh, "127.0.0.1", "true"]) == 0,
-                 "the place of a client who has left")
+                 "the place of a client that has left")
         upload("e")
         wait_for_commands("abe")
         open(gate, "w").close()
