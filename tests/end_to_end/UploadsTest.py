@@ -1,4 +1,4 @@
-"""One file, and several who write and read it, by any protocol."""
+"""Several clients write and read one file, over any protocol."""
 
 import contextlib
 import ftplib
@@ -20,7 +20,7 @@ ACCESS_LIST = "system.posix_acl_access"
 
 
 class Upload:
-    """Half of it is sent. finish() sends the rest, and answers whether all was well."""
+    """Its first half is sent. finish() sends the rest, and returns whether it has succeeded."""
 
     def __init__(self, test, name, user=None):
         self.user, self.name = user or test.user, name
@@ -41,7 +41,7 @@ class Sftp(Upload):
     def finish(self):
         try:
             self.file.write(b"a" * HALF)
-            # Its own close() hides what the server answers.
+            # paramiko's close() hides what the server answers.
             self.file.sftp._request(paramiko.sftp.CMD_CLOSE, self.file.handle)
         except OSError:
             return False
@@ -49,7 +49,7 @@ class Sftp(Upload):
 
 
 class ScpBySftp(Sftp):
-    """As scp does it without -O: it empties no file."""
+    """Like scp without -O, which doesn't truncate the old file."""
 
     def open(self, client):
         flags = paramiko.sftp.SFTP_FLAG_WRITE | paramiko.sftp.SFTP_FLAG_CREATE
@@ -98,8 +98,8 @@ class Put(Upload):
 
     def begin(self, test):
         self.client = test.open_https(self.user)
-        self.client.send(self.client.format("PUT", self.name, None,
-                                            {"Content-Length": 2 * HALF} | self.headers) + b"a" * HALF)
+        headers = {"Content-Length": 2 * HALF} | self.headers
+        self.client.send(self.client.format("PUT", self.name, None, headers) + b"a" * HALF)
 
     def finish(self):
         self.client.send(b"a" * HALF)
@@ -137,7 +137,7 @@ class UploadsTest(ftps.FtpsTest):
         return upload
 
     def put_whole(self, kind, name, content=WHOLE):
-        """With a client of everyday use."""
+        """Uploads the content with an everyday client."""
         local = self.enterContext(open(f"{tervox.FOLDER}/{self.id()}", "wb+"))
         local.write(content)
         local.flush()
@@ -196,7 +196,7 @@ class UploadsTest(ftps.FtpsTest):
         self.assertFalse(os.path.exists(self.home + "/new"))
 
     def test_upload_that_has_fallen_silent(self):
-        """Its connection may be dead, and its client back."""
+        """Its connection may be dead, and its client may have connected again."""
         uploads = self.begin(PutNew, "/new"), self.begin(Sftp, "/file")
         client = self.open_https()
         self.assertEqual(client.request("PUT", "/new", WHOLE, NEW).status, 412)
@@ -224,7 +224,8 @@ class UploadsTest(ftps.FtpsTest):
                     self.put_whole(kind, "/file")
                     self.assertTrue(self.read("/file") == WHOLE)
                     self.assertTrue(web.receive().body == b"o" * size)
-                    self.assertTrue(b"".join(iter(lambda: data.recv(1 << 20), b"")) == b"o" * (size - 1))
+                    rest = b"".join(iter(lambda: data.recv(1 << 20), b""))
+                    self.assertTrue(rest == b"o" * (size - 1))
                 self.assertEqual(ftp.voidresp()[:3], "226")
 
     def test_new_file_is_what_the_old_one_was(self):
@@ -278,9 +279,10 @@ class UploadsTest(ftps.FtpsTest):
         self.assertEqual(self.read("/renamed/file"), b"new")
 
     def test_triggers_of_a_file_that_has_lost_its_name(self):
-        """The script would work on another file."""
+        """They don't fire: the script would work on the file that has the name now."""
         notes, script = f"{tervox.FOLDER}/notes", f"{tervox.FOLDER}/script"
-        run(f"""touch {notes}; printf '#!/bin/sh\nwc -c "$1" >>{notes}\n' >{script}; chmod 755 {script}""")
+        run(f"""touch {notes}; printf '#!/bin/sh\nwc -c "$1" >>{notes}\n' >{script}
+            chmod 755 {script}""")
         for daemon in self.ssh_daemon, self.ftp_daemon, self.https_daemon:
             daemon.reload(f"RestrictSFTPToHome yes\n{webdav.WRITING}\nUploadCommand {script} $P")
         for kind in Sftp, Scp, Ftps, Put:

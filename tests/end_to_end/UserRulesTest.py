@@ -1,4 +1,4 @@
-"""What the configuration and PAM lay down for a user holds, whatever he does."""
+"""The rules of the configuration and of PAM hold, whatever the user does."""
 
 import contextlib
 import glob
@@ -63,7 +63,7 @@ class UserRulesTest(tervox.DaemonTest):
             self.assertEqual(run(f"cat {notes}"), "open_session ssh\nclose_session ssh\n")
             os.kill(command, signal.SIGKILL)
 
-    def test_no_rule_depends_on_his_locale(self):
+    def test_no_rule_depends_on_the_users_locale(self):
         run("groupadd gäste")
         user = Account(options="-G gäste")
         notes = f"{FOLDER}/uploads"
@@ -83,7 +83,7 @@ class UserRulesTest(tervox.DaemonTest):
                 sftp.stat("ö")
                 if lang == "latin":
                     self.assertEqual(sftp.normalize("ä"), "/ä")
-                    for name in "日本", b"\xe4":  # would be listed as others
+                    for name in "日本", b"\xe4":  # would be listed under other names
                         self.assertRaises(OSError, sftp.open, name, "w")
             wait_for(lambda: run(f"cat {notes}") == lang, "the trigger")
             self.assertIn(stored, os.listdir(os.fsencode(user.home)))
@@ -97,9 +97,10 @@ class UserRulesTest(tervox.DaemonTest):
             daemon = self.start(main + self.with_subconfiguration(user, sub))
             with self.connect(daemon, user) as client:
                 if not main:
-                    self.assertRaises(PermissionError, client.open_sftp_client().remove, ".profile")
-                    self.assertRaises(paramiko.ChannelException, client.open_channel, "direct-tcpip",
-                                      ("127.0.0.1", daemon.port), ("127.0.0.1", 1))
+                    sftp = client.open_sftp_client()
+                    self.assertRaises(PermissionError, sftp.remove, ".profile")
+                    self.assertRaises(paramiko.ChannelException, client.open_channel,
+                                      "direct-tcpip", ("127.0.0.1", daemon.port), ("127.0.0.1", 1))
                 else:
                     self.assertRaises(paramiko.SSHException, client.open_sftp_client)
                 self.assertRaises(paramiko.SSHException, self.execute, client, "true")
@@ -111,7 +112,7 @@ class UserRulesTest(tervox.DaemonTest):
             daemon = self.start(main + self.with_subconfiguration(user, sub))
             with self.connect(daemon, user) as client:
                 self.assertRaises(OSError, client.open_sftp_client().stat, "/etc/passwd")
-                with contextlib.suppress(paramiko.SSHException):  # his home has no shell
+                with contextlib.suppress(paramiko.SSHException):  # the home has no shell
                     self.assertNotIn("root:", self.execute(client, "cat /etc/passwd"))
 
     def test_new_keys_are_exchanged_by_the_lists_of_the_first(self):
@@ -140,7 +141,8 @@ class UserRulesTest(tervox.DaemonTest):
             sftp.remove("new")
 
         def has_run(work, sub=""):
-            daemon = self.start("EnableUmaskDiscovery yes\n" + self.with_subconfiguration(user, sub))
+            daemon = self.start("EnableUmaskDiscovery yes\n" +
+                                self.with_subconfiguration(user, sub))
             with contextlib.suppress(paramiko.SSHException, EOFError, ConnectionError), \
                     self.connect(daemon, user) as client:
                 work(client.open_sftp_client())
@@ -154,7 +156,7 @@ class UserRulesTest(tervox.DaemonTest):
         self.assertFalse(has_run(upload, "ConnectionLimit 0"))
 
     def test_umask_of_programs_and_files(self):
-        """Programs have the daemon's own, or PAM's. Files have the same where the shell is asked."""
+        """Programs get the daemon's, or PAM's. So do files if the login shell is asked."""
         user = Account()
 
         def check(options, umask, mode):
@@ -192,7 +194,7 @@ class UserRulesTest(tervox.DaemonTest):
             self.assertEqual(self.execute(client, f"cat {path}"), "heard")
             self.assertEqual(client.open_sftp_client().open(path).read(), b"heard")
 
-    def test_nobody_gets_in_without_a_session_of_pam(self):
+    def test_no_user_gets_in_without_a_session_of_pam(self):
         """Its modules may count log-ins, or mount the home."""
         user = Account()
         daemon = self.start()
@@ -203,7 +205,7 @@ class UserRulesTest(tervox.DaemonTest):
         daemon.wait_for_log("'OpenSession or GetEnvironment'")
 
     def test_internal_users_start_no_units_of_their_account(self):
-        """As pam_systemd would, which stands in the rules for SSH alone."""
+        """pam_systemd would start them. Only PAM's rules for SSH have it."""
         account, started, checked = Account(), f"{FOLDER}/started", f"{FOLDER}/checked"
         self.add_pam_rule(f"session required pam_exec.so /usr/bin/touch {started}")
         self.add_pam_rule(f"account required pam_exec.so /usr/bin/touch {checked}")
@@ -211,7 +213,8 @@ class UserRulesTest(tervox.DaemonTest):
             EnableUserDatabase yes
             UserDatabaseFile {FOLDER}/internal-users
             UserDatabaseLocalUserName {account.name}"""
-        run(f"{tervox.program('userloom')} --config {self.start(options).config} add -u inside -p word")
+        run(f"{tervox.program('userloom')} --config {self.start(options).config}"
+            " add -u inside -p word")
         daemon = self.start(options)
         inside = types.SimpleNamespace(name="inside", password="word")
         for user, is_started in (inside, False), (account, True):
@@ -221,15 +224,15 @@ class UserRulesTest(tervox.DaemonTest):
             os.remove(checked)
         wait_for(lambda: not daemon.sessions(), "the end of all sessions")
         os.remove(started)
-        # Nor do users who see only their home, and would get out by them, or who may run nothing.
+        # Nor do chrooted users, whose units would run outside, or users who may run no programs.
         files_alone = "AccessControl { Login { AllowUsers{*} } Sftp { AllowUsers{*} } }"
         for options in f"ChrootUsers {{ {account.name} }}", files_alone:
             with self.connect(self.start(options), account) as client:
                 client.open_sftp_client().listdir("/")
             self.assertFalse(os.path.exists(started), options)
 
-    def test_nobody_is_confined_to_the_whole_machine(self):
-        """As in a chroot of sshd's, where that was his home."""
+    def test_no_user_is_confined_to_the_whole_machine(self):
+        """An account for a chroot that sshd makes may have "/" as its home."""
         user = Account()
         run(f"usermod -d / {user.name}")
         for option in f"ChrootUsers {{ {user.name} }}", "RestrictSFTPToHome yes":
@@ -238,7 +241,7 @@ class UserRulesTest(tervox.DaemonTest):
                 if "Chroot" in option:
                     self.assertEqual(self.execute(client, "cat /etc/hostname"), "")
 
-    def test_file_size_limit_holds_for_him_and_not_for_the_log(self):
+    def test_file_size_limit_holds_for_the_user_and_not_for_the_log(self):
         user = Account()
         write(f"/etc/security/limits.d/{user.name}.conf", f"{user.name} hard fsize 8\n")
         daemon = self.start()
@@ -258,10 +261,11 @@ class UserRulesTest(tervox.DaemonTest):
             client.ask("remove", key.get_name(), key.asbytes())
         daemon.wait_for_log("Could not open or create the public key folder|Public key not found")
 
-    def test_commands_of_triggers_have_neither_his_limits_nor_his_shell(self):
+    def test_commands_of_triggers_have_neither_limits_nor_shell_of_the_user(self):
         user, notes = Account(), f"{FOLDER}/command-notes"
         write(f"/etc/security/limits.d/{user.name}.conf", f"{user.name} hard nofile 77\n")
-        daemon = self.start(f'LoginCommand /bin/sh -c "(ulimit -n; env) > {notes}; mv {notes} {notes}2"')
+        daemon = self.start(
+            f'LoginCommand /bin/sh -c "(ulimit -n; env) > {notes}; mv {notes} {notes}2"')
         self.connect(daemon, user).__enter__().close()
         wait_for(lambda: os.path.exists(notes + "2"), "the command")
         limit, *environment = run(f"cat {notes}2").splitlines()
@@ -269,7 +273,7 @@ class UserRulesTest(tervox.DaemonTest):
         self.assertFalse([line for line in environment if line.startswith("SHELL=")])
 
     def test_bandwidth_limit(self):
-        """Four seconds' worth. Were pauses to last until the loop's tick, it would take twenty."""
+        """This takes four seconds. If each pause lasted until the loop's tick, it would be twenty."""
         user = Account()
         daemon = self.start(self.with_subconfiguration(user, "BandwidthLimit 200"))
         with self.connect(daemon, user) as client:

@@ -20,7 +20,7 @@ class ClientsTest(webdav.WebDavTest):
         run(f"cp '{self.daemon.authority.pem}' /etc/ssl/certs/ca-certificates.crt")
 
     def litmus(self, suites, url):
-        """What has failed."""
+        """Runs litmus, and returns the names and reasons of the tests that have failed."""
         output = subprocess.run(
             ["litmus", "-k", url, self.user.name, self.user.password], cwd=self.here,
             env=os.environ | {"TESTS": suites}, capture_output=True, timeout=200,
@@ -39,13 +39,13 @@ class ClientsTest(webdav.WebDavTest):
         self.assertEqual(self.litmus("http", f"http://127.0.0.1:{self.daemon.plain_port}/"), [])
 
     def test_mirrors(self):
-        """What the user has is there for them, too, and stays when they delete what he hasn't."""
+        """They get all files of the user, and a second run deletes none of them."""
         self.shell(MAKE_TREE + r"""
             cd ..; echo plan > "Ann's plan.txt"; mkdir -p .config/app; echo 1 > .config/app/file
             ln -s tree/3 folder; ln -s tree/3/1 file; ln -s nowhere dead; mkfifo tree/pipe""")
         name, password = self.user.name, self.user.password
-        remote = (f"--config /dev/null --retries 1 --webdav-url {self.daemon.url} --webdav-user {name} "
-                  f"--webdav-pass $(rclone obscure {password})")
+        remote = (f"--config /dev/null --retries 1 --webdav-url {self.daemon.url} "
+                  f"--webdav-user {name} --webdav-pass $(rclone obscure {password})")
         for command in (
                 f"rclone sync {remote} --create-empty-src-dirs :webdav:/ .",
                 f"lftp -c 'open -u {name},{password} {self.daemon.url}; mirror -e . .'",
@@ -105,7 +105,7 @@ class ClientsTest(webdav.WebDavTest):
             mount.davfs {self.daemon.url}/ {self.here}/there >/dev/null""",
             cwd=self.here, input=f"{self.user.name}\n{self.user.password}\n", timeout=60)
         self.addCleanup(run, f"umount -i {self.here}/there")
-        # It takes for new what has appeared since it read the folder.
+        # davfs2 takes a file for new if it has appeared since davfs2 read the folder.
         run("ls there", cwd=self.here)
         self.shell("echo another\\'s > report")
         run("echo mine > there/report || true", cwd=self.here)
@@ -116,7 +116,7 @@ class ClientsTest(webdav.WebDavTest):
         wait_for(lambda: subprocess.run(["diff", "-r", f"{self.here}/tree", f"{self.home}/moved"],
                                         capture_output=True).returncode == 0, "the uploads", 120)
 
-        # What it has never seen comes from no cache.
+        # What davfs2 has never seen can't come from its cache.
         self.shell("mkdir moved/0/new; cp -r moved/120 moved/a* moved/0/new")
         wait_for(lambda: os.path.exists(f"{self.here}/there/moved/0/new"), "a new listing", 120)
         run(f"diff -r there/moved {self.home}/moved && rm -r there/moved", cwd=self.here)

@@ -33,7 +33,7 @@ class RulesTest(webdav.WebDavTest):
         self.assertCountEqual(run(f"cat {self.notes}").splitlines(), expected)
 
     def failing(self, call, how, name):
-        """A system call of the session fails, where it is made for that file in his home."""
+        """Makes a system call of the session fail when it is for that file in the user's home."""
         self.expect(200, "HEAD", "/")
         [session] = self.daemon.sessions()
         return tervox.failing(session, call, how, f"{self.home}/{name}")
@@ -93,8 +93,8 @@ class RulesTest(webdav.WebDavTest):
                              *(f"UploadFailed {name} {ABNORMAL}"
                                for name in ("counted", "chunked", "trailer")))
 
-    def test_client_who_has_given_up_makes_no_file(self):
-        """He has sent it again, and somebody has taken it away."""
+    def test_client_that_has_given_up_makes_no_file(self):
+        """It may have sent the file again, and another program may have taken it away."""
         self.serve()
         others = set(self.daemon.sessions())
         with self.connect_user() as client:
@@ -105,7 +105,7 @@ class RulesTest(webdav.WebDavTest):
         wait_for(lambda: session not in self.daemon.sessions(), "the end of the session")
         self.assertFalse(os.path.exists(f"{self.home}/order"))
 
-        # More than his line takes, so it still holds his end back.
+        # More than the socket's buffers take, so the server hasn't seen the end behind it yet.
         self.serve("""AutoCreateUserVirtualRootPath yes\nEnableUmaskDiscovery yes
             SFTPVirtualDirectories { Alias "own" { Directory "$HOME/$USER" AllowUsers{*} } }""")
         self.client.close()
@@ -114,12 +114,12 @@ class RulesTest(webdav.WebDavTest):
             client.send(client.format("PUT", "/own/order", None, {"Content-Length": 10**7})
                         + bytes(10**6))
             client.socket.shutdown(socket.SHUT_WR)
-            wait_for(lambda: os.path.exists(f"{self.home}/asked"), "his log-in shell")
+            wait_for(lambda: os.path.exists(f"{self.home}/asked"), "the login shell")
             wait_for(lambda: not self.daemon.sessions(), "the end of the session")
         self.assertEqual(os.listdir(f"{self.home}/{self.user.name}"), [])
 
     def test_the_rest_of_a_file_does_not_replace_it(self):
-        """lftp sends it so once its line has broken, without being asked."""
+        """lftp sends only the rest, without being asked, after its connection has broken."""
         self.serve()
         self.shell("printf 1234 > f")
         for field in "Range", "Content-Range":
@@ -128,7 +128,7 @@ class RulesTest(webdav.WebDavTest):
         self.assertEqual(self.read("f"), b"1234")
 
     def begin_upload(self, path, **headers):
-        """Half of it. The client is left waiting, as one whose connection broke."""
+        """Sends half of an upload. Returns its client, which then stays silent."""
         client = self.connect_user()
         client.send(client.format("PUT", path, None, {"Content-Length": 400_000} | headers)
                     + b"a" * 200_000)
@@ -136,7 +136,7 @@ class RulesTest(webdav.WebDavTest):
                  "the first half")
         return client
 
-    def test_what_is_left_of_a_new_file_keeps_nobody_from_trying_again(self):
+    def test_broken_upload_of_a_new_file_deletes_only_its_own_part(self):
         self.serve()
         self.begin_upload("/a", **{"If-None-Match": "*"}).close()
         wait_for(lambda: not os.path.exists(f"{self.home}/a"), "the end of the part")
@@ -178,7 +178,7 @@ class RulesTest(webdav.WebDavTest):
         for method in ("PROPFIND", "COPY"):
             with self.failing("getdents64", "error=EIO:when=2", "a/b"):
                 self.expect(500, method, "/a", Destination="/copy")
-        # Of these the answer has begun.
+        # Here the answer has already begun.
         self.shell("mkdir many; cd many; touch $(seq 5000)")
         for method, path, batch in ("GET", "a/b", 2), ("PROPFIND", "many", 4):
             with self.failing("getdents64", f"error=EIO:when={batch}", path):
@@ -245,7 +245,7 @@ class RulesTest(webdav.WebDavTest):
         self.expect(200, "GET", "/link/work")
 
     def test_a_folder_on_an_overlay_is_replaced(self):
-        """There files and folders have the numbers of different disks."""
+        """On an overlay, files and folders have different device numbers."""
         self.serve()
         run(f"""cd {self.home}; mkdir low top disk; mount -t tmpfs none top
             mkdir -p top/upper top/work; chown {self.user.name} top/upper
@@ -264,7 +264,7 @@ class RulesTest(webdav.WebDavTest):
             self.assertEqual(self.client.post("rename", path="/a", new_name="b").status, 403)
         self.assertEqual(self.shell("cat a b"), "new\nold\n")
 
-    def test_names_in_the_encoding_of_his_locale(self):
+    def test_names_in_the_encoding_of_the_users_locale(self):
         tervox.install_latin_locale()
         self.serve()
         self.shell("echo lang latin > .tervoxrc")
@@ -280,7 +280,7 @@ class RulesTest(webdav.WebDavTest):
         self.assertCountEqual(self.find("/%C3%A4"),
                               ["/%C3%A4/" + name for name in ("", "%C3%B6", "%C3%BC", "%C3%9F")])
         self.assertIn('"/ä/ö">ö<', self.expect(200, "GET", "/%C3%A4").body.decode())
-        # Another process takes over his log-in, and his locale with it.
+        # Another process takes over the log-in, and with it the user's locale.
         with self.connect(self.daemon, https.BROWSER) as first:
             token = first.post("login", username=self.user.name, password=self.user.password)
         self.client = self.connect(self.daemon, https.BROWSER | {
@@ -348,7 +348,7 @@ class RulesTest(webdav.WebDavTest):
         self.assertNotIn("COPY", self.expect(200, "OPTIONS", "/no-list/d").headers["Allow"])
 
     def test_umask_of_a_copy(self):
-        """Nothing else has asked for it in this session."""
+        """Nothing else has asked the login shell for it in this session."""
         self.serve("RestrictSFTPToHome yes\nEnableUmaskDiscovery yes")
         self.shell("echo umask 027 > .profile; mkdir a; touch a/f; chmod 755 a a/f")
         self.expect(201, "COPY", "/a", Destination="/b")

@@ -65,7 +65,7 @@ class FilesTest(webdav.WebDavTest):
             tag, date = head["ETag"], head["Last-Modified"]
             for condition, (status, text) in [
                     (tag, rest), (f"W/{tag}", whole), ('"tag"', whole),
-                    # As long as its second lasts, the file may change again.
+                    # Within the same second, the file may change again and keep its date.
                     (date, rest if path == "/a" else whole), (date.replace("GMT", "UTC"), whole)]:
                 answer = self.expect(status, "GET", path, Range="bytes=4-", If_Range=condition)
                 self.assertEqual(answer.body, text)
@@ -79,7 +79,7 @@ class FilesTest(webdav.WebDavTest):
         self.shell(f"echo text > a; mkdir d; touch -d '{DATE}' a d")
         earlier, later = DATE.replace("37", "36"), DATE.replace("37", "38")
         tags = {"If_None_Match": '"x"'}
-        # The later date is of a version that somebody has replaced with an older one.
+        # The later date is that of a version that an older file has replaced.
         for path, date, others, status in [("/a", DATE, {}, 304), ("/a", earlier, {}, 200),
                                            ("/a", later, {}, 200),
                                            ("/a", DATE, tags, 200), ("/d", DATE, {}, 200)]:
@@ -106,7 +106,7 @@ class FilesTest(webdav.WebDavTest):
         self.expect(412, "PUT", "/a", b"x", If_None_Match=tag)
         self.expect(204, "PUT", "/a", b"next", If_Match=f'"x", {tag}')
         self.assertEqual(self.read("a"), b"next")
-        # As on a file system that has whole seconds, before this one is over.
+        # As if written in this very second, on a file system that has whole seconds.
         self.shell("touch -d @$(($(date +%s) + 60)) a")
         self.assertNotIn("ETag", self.expect(200, "HEAD", "/a").headers)
 
@@ -171,7 +171,7 @@ class FilesTest(webdav.WebDavTest):
             answer = browser.request("PUT", "/missing/a", None, https.BROWSER | {"Content-Length": size})
             self.assertEqual((answer.status, answer.headers["Connection"]), (409, "close"))
             self.assertTrue(browser.is_closed())
-        # Others may read the answer only after they have sent everything.
+        # Other clients may read the answer only after they have sent everything.
         self.expect(409, "PUT", "/missing/a", bytes(size))
         self.expect(409, "PUT", "/missing/a", bytes(https.MEGABYTE), **https.BROWSER)
         self.expect(200, "HEAD", "/")
@@ -200,7 +200,7 @@ class FilesTest(webdav.WebDavTest):
         self.assertEqual(robot.request("GET", "/Robots.txt").body, b"rules\n")
         self.assertEqual(robot.request("GET", "/.config/index.html").status, 401)
 
-        # What a user has of these names is his own.
+        # A user's own files of these names come first.
         self.expect(404, "GET", "/robots.txt")
         self.shell("mkdir -p .config/app; echo mine | tee robots.txt favicon.ico > .config/app/file")
         self.assertIn("/.config/", self.find("/"))
@@ -262,7 +262,7 @@ class TreesTest(webdav.WebDavTest):
         self.expect(204, "DELETE", "/one/")
         self.expect(204, "COPY", "/copy/3/", Destination="/two/")
         self.expect(204, "MOVE", "/copy/50/", Destination="/three/")
-        # «mv 3 three», as it is typed, would delete what «three» holds.
+        # A user who types «mv 3 three» doesn't want to delete what «three» holds.
         for method, source, target in (("MOVE", "/copy/3", "/three"), ("MOVE", "/copy/3", "/three/"),
                                        ("COPY", "/copy/3/", "/three")):
             self.expect(403, method, source, Destination=target)
@@ -273,7 +273,7 @@ class TreesTest(webdav.WebDavTest):
         self.assertEqual(self.shell("find; cat kept/file"), ".\n./kept\n./kept/file\ntext\n")
 
     def test_folder_without_a_parent(self):
-        """Clients make the missing ones as soon as they are told."""
+        """Clients make the missing folders as soon as they get the answer."""
         self.serve()
         start = time.monotonic()
         self.expect(409, "MKCOL", "/a/b")
@@ -287,7 +287,7 @@ class TreesTest(webdav.WebDavTest):
         for depth, below in ("1", []), ("infinity", ["/top/real/file"]):
             self.assertCountEqual(self.find("/top", depth), below + [
                 "/top/", "/top/real/", "/top/folder/", "/top/up/", "/top/Ann's%20plan"])
-        # It isn't empty.
+        # A folder that can't be read must not look empty.
         self.shell("mkdir -m 0 top/closed")
         self.assertRegex(self.expect(207, "PROPFIND", "/top", Depth="infinity").body,
                          b"closed/</D:href><D:status>HTTP/1.1 403 Forbidden<")
@@ -406,7 +406,7 @@ class PropertiesTest(webdav.WebDavTest):
                 # davix asks so.
                 ("<x:getetag><x:a/>1</x:getetag>", {"200": ["{DAV:}getetag"]})]:
             self.assertEqual(statuses(ask(207, f"<x:prop>{content}</x:prop>")), expected)
-        # Only a type that is known keeps file managers from looking at the name.
+        # An unknown type isn't sent: file managers would use it instead of looking at the name.
         self.shell("touch a.pdf")
         self.assertNotIn(b"getcontenttype", self.expect(207, "PROPFIND", "/a.pdf").body)
         for content in ("", "<", "<x:prop><a/></x:prop><x:propname/>", "<x:allprop/><x:propname/>"):
