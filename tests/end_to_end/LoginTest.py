@@ -1,4 +1,4 @@
-"""How users log in, and who may not."""
+"""How users log in, and when they may not."""
 
 import paramiko
 

@@ -271,7 +271,7 @@ class SftpTest(tervox.DaemonTest):
         with open(f"{self.home}/full/part", "rb") as file:
             self.assertTrue(file.read() == b"a" * (size + 5))
 
-    def test_missing_right(self):
+    def test_user_without_the_right(self):
         self.serve("AccessControl { login{ AllowUsers{*} } shell{ AllowUsers{*} } }")
         self.sftp("ls\n", status=255)
         self.daemon.wait_for_log(f"SFTP access is denied for {self.user.name}")

@@ -273,7 +273,7 @@ class UserRulesTest(tervox.DaemonTest):
         self.assertFalse([line for line in environment if line.startswith("SHELL=")])
 
     def test_bandwidth_limit(self):
-        """This takes four seconds. If each pause lasted until the loop's tick, it would be twenty."""
+        """This takes four seconds. If pauses lasted until the loop's tick, it would take twenty."""
         user = Account()
         daemon = self.start(self.with_subconfiguration(user, "BandwidthLimit 200"))
         with self.connect(daemon, user) as client:
