@@ -167,10 +167,8 @@ class ProcessTest(tervox.DaemonTest):
 
     def test_five_hundred_connections_at_once(self):
         daemon = self.start()
-        memory = os.sysconf("SC_PHYS_PAGES") * os.sysconf("SC_PAGE_SIZE")
-        count = 500 if memory > 16 << 30 else 100  # more than 500 must log in
-        connections = [greet(daemon) for _ in range(count)]
-        self.assertEqual(len(daemon.sessions()), count)
+        connections = [greet(daemon) for _ in range(500)]
+        self.assertEqual(len(daemon.sessions()), 500)
         for connection in connections:
             connection.close()
 
