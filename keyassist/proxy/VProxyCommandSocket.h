@@ -100,7 +100,7 @@ class VProxyCommandSocket final : public VUnknown<Interface::VProxyCommandSocket
   VSelector* const selector_;
   const Trace trace_;
   VUnknownPointer<ISocketSink> sink_;
-  ISocketSink* lastSink_ = nullptr;  // also after Close, for requests that the owner makes then
+  ISocketSink* lastSink_ = nullptr;  // also after Close, for requests that the sink makes then
   bool isClosed_ = false;
   AddressPointer address_;  // given to Create
 

@@ -91,7 +91,7 @@ class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
   const VUnknownPointer<VSelector> selector_;
   VUnknownPointer<ISocketSink> sink_;
   VUnknownPointer<IListenSocketSink> listenSink_;
-  // Set by Close, without a reference: only the sink itself may make requests then (see ISocket).
+  // Set by Close, without a reference: only the sink, or what it owns, may make requests then.
   ISocketSink* closedSink_ = nullptr;
   IListenSocketSink* closedListenSink_ = nullptr;
   std::function<void(const std::function<void()>&)> runAsMaker_;
