@@ -3,8 +3,8 @@
 #include "keyassist/KeyassistUnix.h"
 #include "ssh/client/IKeyboardInteractiveUI.h"
 
-// Puts the server's questions to the user. --pw answers the first one for a password only: a wrong
-// password, sent again and again, would lock the account.
+// Puts the server's questions to the user. --pw answers only the first that asks for a password: a
+// wrong password, sent again and again, would lock the account.
 class KeyboardInteractiveUI final : public VUnknown<SSH2::IKeyboardInteractiveUI> {
  public:
   explicit KeyboardInteractiveUI(KeyassistUnix& application) : application_(application) {}

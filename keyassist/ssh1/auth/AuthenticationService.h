@@ -48,7 +48,7 @@ class AuthenticationService final : public SSH2::Service, public SSH2::IAuthenti
   VUnknownPointer<Authenticator> DropMethod();
   void OnSuccess();
 
-  const SSH2::TransportPointer transport_;  // keeps `pump_` while a prompt holds the service
+  const SSH2::TransportPointer transport_;  // keeps `pump_` alive while a prompt holds the service
   IPacketPump& pump_;
   VUnknownPointer<SSH2::IAuthenticatorUI> ui_;  // until the log-in is over, either way
   std::deque<VString> untried_;

@@ -45,7 +45,7 @@ class ConnectionService final : public SSH2::ChannelService {
   void OnChannelOpen(const char* type, SSHPacket& open);
   bool OnChannelMessage(SSHPacket& packet);
 
-  const SSH2::TransportPointer transport_;  // keeps `pump_` while a sink holds a channel
+  const SSH2::TransportPointer transport_;  // keeps `pump_` alive while a sink holds a channel
   IPacketPump& pump_;
   Stage stage_ = Stage::PacketSize;
   uint32_t maxPacketSize_ = 0;

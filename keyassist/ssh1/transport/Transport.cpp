@@ -168,7 +168,7 @@ void Transport::ReleaseOutput() {
   if (--outputHolds_ == 0) WriteQueued();
 }
 
-// A packet's sender, told here that it is written, may send another, which is then only queued.
+// A caller that hears of a written packet may send another while this runs. That is only queued.
 void Transport::WriteQueued() {
   if (std::exchange(isWriting_, true)) return;
   const Self self = Self::Retain(this);
