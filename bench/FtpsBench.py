@@ -92,7 +92,7 @@ class Bench(harness.Comparison):
         self.compare(f"FTPS, {count} files of 4 KiB up",
                      lambda server: copy(server, there, "small/", "-T", f"{source}/{names}"),
                      "files/s", count)
-        # Without SIZE: while vsftpd puts off the handshake, curl overlooks its reply for 200 ms.
+        # Without SIZE, whose reply curl overlooks for 200 ms while vsftpd puts off the handshake.
         self.compare(f"FTPS, {count} files of 4 KiB down",
                      lambda server: copy(server, here, f"small/{names}", "-o", f"{here}/#1",
                                          "--ignore-content-length"),
