@@ -13,7 +13,7 @@ bool EncipherBinary(std::string_view secret, const VEncryptedStringKeyData& key,
 bool DecipherBinary(std::string_view bytes, const VEncryptedStringKeyData& key, VString& secret);
 
 // The version, then four fields, each after its length: the cipher's name, the salt, the key
-// material in clear, and the text of the enciphered pass phrase. Both numbers are big-endian
+// material in clear, and the text of the enciphered pass phrase. Version and lengths are big-endian
 // uint32. A secure string.
 VString WriteEncryptedStringKey(const VEncryptedStringKeyData& key);
 // Null when the bytes are malformed.

@@ -48,8 +48,8 @@ void VReportMessageDestination::ReportToFallback(int32_t topic, VReportMessagePa
   fallback_->ReportMessage(message);
 }
 
-// Whether the character hides or moves what stands beside it, also on terminals that write from
-// right to left.
+// Whether the character hides or moves what stands beside it, also on terminals that support
+// right-to-left text.
 static bool IsControl(wchar_t c) {
   const bool isOfLatin1 = (c < 0x20 && c != L'\n' && c != L'\t') || (c >= 0x7F && c < 0xA0);
   return isOfLatin1 || (c >= 0x2028 && c <= 0x202E) || (c >= 0x2066 && c <= 0x2069);

@@ -13,9 +13,9 @@ class ITimer : public IUnknown {
   virtual void OnTimer(IUnknown* entry, void* data) = 0;
 };
 
-// Timers on the event loop's thread, which must create the queue. The loop waits no
-// longer than GetWait, and calls RunDueTimers after each wait. Timers that are due in one sweep
-// fire in the order in which they were armed.
+// Timers on the event loop's thread, which must create the queue. The loop waits no longer than
+// GetWait, and calls RunDueTimers after each wait. Timers that are due in one sweep fire in the
+// order in which they were armed.
 //
 // Due times are in VFileTime units: a VGetMonotonicTime when positive, from now when negative.
 class VTimerQueue final : public VUnknown<IUnknown> {

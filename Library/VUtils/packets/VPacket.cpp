@@ -86,7 +86,7 @@ size_t VPacket::PositionOf(const Cursor& cursor) const {
 }
 
 // Where two segments meet, this is the end of the first one, so that bytes which are written there
-// later lie behind the cursor.
+// later come after the cursor.
 VPacket::Cursor VPacket::CursorAt(size_t offset) const {
   for (size_t i = 0; i < segments_.size(); ++i) {
     const size_t length = segments_[i].buffer->GetDataLength();
