@@ -6,7 +6,8 @@
 #include "tests/support/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
 
-// No sleep takes time in a fuzzer. As each fuzzer is one source file, a header can define this.
+// std::this_thread::sleep_for takes no time in a fuzzer. As each fuzzer is one source file, a
+// header can define this.
 extern "C" int nanosleep(const timespec*, timespec*) {
   return 0;
 }
