@@ -103,7 +103,7 @@ TEST_F(Programs, OfAChrootedUserSeeOnlyTheHome) {
 
 // The user could put a shell in the place of nologin. If the home lies in another user's folder,
 // that user could replace it by a link.
-TEST_F(Programs, OfAChrootedUserHeedNologinAndForeignLinks) {
+TEST_F(Programs, OfAChrootedUserNeedALoginShellAndATrustedHome) {
   const TestAccount account("", "-d " + (folder / "home"));
   config->ChrootUsers.SetValue({Wide(account.GetName()).c_str()});
   ASSERT_TRUE(RunCommand("umask 022; cd " + folder.GetPath() + " && mkdir home && chmod 755 . && " +
