@@ -218,7 +218,8 @@ TEST_F(RootRightsTest, ARootWithinAnotherOpensNothingOfIt) {
   EXPECT_EQ(Rename("/outer/file", "/outer/inner/new"), static_cast<uint32_t>(EACCES));
 }
 
-// Another session that renames a folder while this one, its paths resolved, waits for the lock.
+// Another session: it renames a folder once this session has resolved its paths and waits for the
+// lock.
 class OtherRename {
  public:
   OtherRename(const std::string& folder, const std::function<void()>& rename) {
@@ -434,7 +435,7 @@ TEST_F(RootRightsTest, LinksThatLeadOutTellNothing) {
                 }),
                 static_cast<uint32_t>(ENOENT));
     }
-    // Otherwise the server would wait for this folder, and the delay would tell.
+    // The server waits for a missing parent, and the delay would tell the client.
     EXPECT_FALSE(files->IsParentMissing(VString(path) + "/x"));
   }
   // Within the roots the reason is told.
@@ -442,7 +443,7 @@ TEST_F(RootRightsTest, LinksThatLeadOutTellNothing) {
   EXPECT_EQ(Write("/open/fixed/file/x", kOpenOrCreate), static_cast<uint32_t>(ENOTDIR));
 }
 
-// The hard links of the folder above the root would tell how many customers have a folder there.
+// The link count of the folder above the root would tell how many customers have a folder there.
 TEST_F(RootRightsTest, TheFolderAboveARootTellsNothing) {
   MakeTrees(kAll);
   const auto getLinksAbove = [&](const char* path) {

@@ -134,7 +134,7 @@ SFTPVirtualDirectories {
       "101 00007: Using home directory 'DIR/home' (Alias: home) for user ME\n");
 }
 
-// If they began in another root, a client that uploads to the home would replace files there.
+// If relative paths began in another root, uploads to the home would replace files there.
 TEST_F(RootSetupTest, RelativePathsBeginAtTheTopWhileTheHomeIsAway) {
   for (const std::string suffix : {"", ":home"}) {
     const std::string config =
