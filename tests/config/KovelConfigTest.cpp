@@ -290,7 +290,7 @@ TEST_F(KovelTest, WhatIsNotGivenFollowsFromOtherOptions) {
   }
 }
 
-// An empty table would refuse every client.
+// An empty table would refuse everything.
 TEST_F(KovelTest, WithoutFilterTablesAllIsAllowed) {
   KovelConfig config;
   EXPECT_EQ(Load(config, "Port 22"), "");

@@ -117,7 +117,7 @@ TEST_F(UserloomTest, ChangesTheDatabase) {
   EXPECT_EQ(database.GetMembers(*database.GetGroup(L"team.test")).size(), 1u);
 }
 
-// A new user gets the home of a removed one with the same name, and the keys in it still log in.
+// A new user gets the home of a removed one with the same name, and the keys in it still work.
 TEST_F(UserloomTest, TellsOfHomesThatStay) {
   WriteTestFile(config_, "UserDatabaseFile " + path_ + "\nUserDatabaseHomeDirectory " +
                              folder_ / "homes" + "/$USER\n");
@@ -150,7 +150,7 @@ TEST_F(UserloomTest, TellsOfAccountsThatItHidesOrShows) {
   }
 }
 
-// Scripts often run in that locale.
+// Scripts often run in the locale C.
 TEST_F(UserloomTest, KeepsNamesInTheLocaleC) {
   setenv("LC_ALL", "C", 1);
   EXPECT_EQ(Run("add -u jürgen -p grün").output, "");
@@ -270,7 +270,7 @@ TEST_F(UserloomTest, HidesPasswordsWhileItWaits) {
   EXPECT_TRUE(Read().CheckPassword(L"ann", L"secret"));
 }
 
-// It waits for ten seconds. A file that a killed run has left isn't locked, and is replaced.
+// userloom waits for ten seconds. A file that a killed run has left isn't locked, and is replaced.
 TEST_F(UserloomTest, RefusesToReplaceATemporaryFileThatAnotherHas) {
   const int other = HoldTemporaryFile();
   const Outcome outcome = Run("add -g team");

@@ -65,7 +65,7 @@ TEST_F(SftpFilesTest, DataGoesToFilesAndBack) {
   EXPECT_EQ(ReadTestFile(folder / "file"), "");
 }
 
-// Without these lines, the log wouldn't tell of the change. An upload has a line of its own.
+// A new size isn't logged after a write, as the upload has a line of its own.
 TEST_F(SftpFilesTest, TheLogTellsWhoEmptiesAFileOrGivesItAway) {
   const auto setSize = [&](SftpMessage type = SSH_FXP_FSETSTAT, const char* path = nullptr) {
     log->texts.clear();

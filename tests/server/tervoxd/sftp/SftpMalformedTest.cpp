@@ -4,8 +4,8 @@ using namespace SSH2;
 
 using SftpMalformedTest = SftpTest;
 
-// An incomplete request gets one answer, and the next request is served. Only a request without an
-// id can't be answered, so the channel is closed.
+// An incomplete request gets one answer, and the next request is served. If even the id is missing,
+// the channel is closed.
 TEST_F(SftpMalformedTest, RequestsThatEndTooSoonGetTheirAnswer) {
   WriteTestFile(folder / "file", "text");
   std::filesystem::create_directory(folder / "folder");
