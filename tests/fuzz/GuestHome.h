@@ -6,12 +6,6 @@
 #include "tests/support/FileSizeLimit.h"
 #include "tests/support/TemporaryFolder.h"
 
-// std::this_thread::sleep_for takes no time in a fuzzer. As each fuzzer is one source file, a
-// header can define this.
-extern "C" int nanosleep(const timespec*, timespec*) {
-  return 0;
-}
-
 // A user restricted to the home folder, as the account nobody: an input that gets out does no harm.
 struct Guest : FakeUser {
   Guest() { uid = getuid() == 0 ? 65534 : getuid(); }
