@@ -140,7 +140,7 @@ class HttpsLoginTest(https.HttpsTest):
             self.assertEqual(client.request("GET", "/").cookies, {})
             for _ in range(2):
                 self.assertEqual(client.request("GET", "/name").body, f"{name}\n".encode())
-        # After each change of users, the first request is logged before the user is logged in.
+        # After each change of users, the first GET /name is logged before the log-in.
         self.assertEqual(re.findall(r"(\d+): GET /name", self.daemon.log()),
                          ["00000", "00001", "00000", "00002"] * 2)
         client.headers = basic(self.user, "wrong")
@@ -262,7 +262,8 @@ class HttpsLoginTest(https.HttpsTest):
                                        (self.user, "wrong", 401), (other, "secret", 200)):
             with Client(self.daemon, cookie | basic(user, password)) as client:
                 answer = client.request("GET", "/name")
-                # KDE's client would send only the cookie next, and warn if it is asked for nothing.
+                # With a cookie, KDE's client would send no password next, and warn if the server
+                # doesn't ask for one.
                 self.assertEqual((answer.status, answer.cookies), (status, {}))
                 self.assertEqual(answer.body == f"{user.name}\n".encode(), status == 200)
         # A log-in without a cookie ends with its connection, as no client can return to it.

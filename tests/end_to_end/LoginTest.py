@@ -33,8 +33,8 @@ class LoginTest(tervox.DaemonTest):
         self.assertIsNone(log_in(daemon, user.name, "-i", tervox.make_key()))
 
     def test_key_behind_a_link_through_a_folder_of_a_group(self):
-        """It counts while the user is the group's only member. A member whose primary group it is
-        isn't listed in the group."""
+        """It counts while the user is the group's only member. Accounts with this primary group are
+        members too, although the group doesn't list them."""
         user, key = Account(), tervox.make_key()
         user.add_key("", "unused")
         run(f"""set -e
@@ -88,8 +88,7 @@ class LoginTest(tervox.DaemonTest):
             self.assertIsNone(log_in(daemon, user.name, answers=answers))
             self.assertEqual(run(f"getent shadow {user.name}"), before, rule)
         self.assertIsNotNone(log_in(daemon, user.name, "-i", key, answers=answers))
-        # If only the key is required, the password can be changed although the expired account has
-        # refused the key.
+        # The expired password makes the server refuse the key, but the key still allows the change.
         run(f"chage -d 0 {user.name}")
         daemon.reload("AuthenticationsAllowed { publickey, keyboard-interactive }\n"
                       "AuthenticationsRequired { publickey }")

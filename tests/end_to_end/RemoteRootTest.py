@@ -399,7 +399,7 @@ class BehindTervoxdTest(BehindSshdTest):
 
 
 class LibraryServer:
-    """AsyncSSH, for which tervoxd has no special rules. It serves the whole file system."""
+    """AsyncSSH's server, for which tervoxd has no special rule. It serves the whole file system."""
 
     Files, version = asyncssh.SFTPServer, 6
 

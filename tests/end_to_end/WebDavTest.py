@@ -200,7 +200,7 @@ class FilesTest(webdav.WebDavTest):
         self.assertEqual(robot.request("GET", "/Robots.txt").body, b"rules\n")
         self.assertEqual(robot.request("GET", "/.config/index.html").status, 401)
 
-        # A user's own files of these names come first.
+        # A client with a password gets the user's own files of these names, not the server's.
         self.expect(404, "GET", "/robots.txt")
         self.shell("mkdir -p .config/app; echo mine | tee robots.txt favicon.ico > .config/app/file")
         self.assertIn("/.config/", self.find("/"))

@@ -18,8 +18,8 @@ AGENT = f"{tervox.FOLDER}/agent"
 def serve(test, talk):
     """Starts a server that calls `talk` with each connection, and returns its port."""
     listener = socket.create_server(("127.0.0.1", 0))
-    # Only the thread in accept() may close the listener: after a signal, Python calls accept()
-    # again with the same descriptor number, which might then be the next test's listener.
+    # Only the thread in accept() may close the listener: after a signal, the kernel restarts
+    # accept() with the same descriptor number, which might then be the next test's listener.
     test.addCleanup(listener.shutdown, socket.SHUT_RDWR)
 
     def accept():

@@ -110,8 +110,8 @@ def make_cipher(name, key, sending):
 
 
 class Server:
-    """One connection. A test calls the steps that it wants. `seen` has the numbers of all messages
-    from the client."""
+    """One connection. A test calls the steps that it wants. `seen` has the numbers of the client's
+    messages except IGNORE."""
 
     def __init__(self, connection):
         self.socket = connection
