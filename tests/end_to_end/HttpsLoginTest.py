@@ -168,7 +168,7 @@ class HttpsLoginTest(https.HttpsTest):
                 self.assertEqual(answer.status, status)
         self.assertEqual(self.read_notes().count("in"), 3)
 
-    def test_kept_connections_use_the_present_user_database(self):
+    def test_kept_connections_use_the_current_user_database(self):
         """A proxy keeps its connections, and sends the requests of all users on them."""
         greg, eve = Account(), Account()
         denied = write("denied", "", 0o600)
@@ -193,7 +193,7 @@ class HttpsLoginTest(https.HttpsTest):
                 answer = client.request("GET", "/name", headers=basic(user, password))
                 self.assertEqual(answer.status, status)
 
-    def test_kept_connections_use_the_present_unix_accounts(self):
+    def test_kept_connections_use_the_current_unix_accounts(self):
         """By password and by cookie."""
         self.start()
         name = self.user.name
