@@ -147,7 +147,7 @@ class BanTest(ftps.FtpsTest):
                     client.send(tervox.INFO_RESPONSE, questions, *[user.password] * questions)
                     number, message = client.receive()
                 self.assertEqual(number, tervox.INFO_REQUEST if answers < 0 else tervox.FAILURE)
-        for _ in range(4):  # the user is told why it is refused
+        for _ in range(4):  # the banner tells the reason
             with tervox.connect(daemon, "127.0.0.2") as client:
                 self.assertIn("failure", client.try_password(user.name, user.password))
                 self.assertIn("required to change your password", client.banner)

@@ -319,7 +319,7 @@ class ForwardingTest(tervox.DaemonTest):
 
 
 def get_owners(port, peer):
-    """Who owns the connection's socket at `port`. Other connections may share one of the ports."""
+    """The UIDs that own the connection's socket at `port`. Other connections may share one port."""
     lines = map(str.split, run("cat /proc/net/tcp").split("\n")[1:-1])
     return [int(line[7]) for line in lines
             if line[1].endswith(f":{port:04X}") and line[2].endswith(f":{peer:04X}")]

@@ -85,7 +85,7 @@ class KeyManagementTest(tervox.DaemonTest):
                                     (f"UserDatabaseHomeDirectory {self.user.home}/$USER", True),
                                     ("PublicKeyFolder $HOME/keys-$USER", True)):
             daemon = self.start(database + options)
-            with tervox.connect(daemon) as client:  # to be saved after the password
+            with tervox.connect(daemon) as client:  # "partial" if the key can be saved
                 self.assertEqual("partial" in client.try_key("inside", self.path), is_private)
             with KeyClient(daemon, inside) as client:
                 status = [SUCCESS if is_private else FAILURE]

@@ -43,7 +43,8 @@ class HostKeyTest(keyassist.SshdTest):
         self.logs_in(server, "--pw secret --noprompt", "Accepted password")
         self.assertEqual(len(self.entries()), 1)
 
-        # The common database overrules the user's own. The user can only accept the key once.
+        # The common database overrules the user's own. The user can accept the key for
+        # one connection only.
         self.store(keyassist.COMMON_DATABASE, line, make_key())
         self.logs_in(server, "--pw secret", "Accepted password", answers="y\n")
         self.fails(server.port, "--pw secret --accepthostkeys", "common host key database")

@@ -42,8 +42,8 @@ class SlowRelay:
 
 
 class Dam:
-    """Relays one connection to the server. While the gate is closed, nearly all that the client
-    sends stays in its socket's buffer."""
+    """Relays one connection to the server. While the gate is closed, nearly all that tervoxd
+    sends stays in tervoxd's own socket buffer."""
 
     def __init__(self, server):
         self.listener = socket.socket()

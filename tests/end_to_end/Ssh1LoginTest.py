@@ -146,7 +146,7 @@ class LoginTest(ssh1.Ssh1Test):
         self.assertEqual(self.server.seen.count(ssh1.AUTH_RSA), 2)
 
         def hasty(server):
-            """Ends the log-in at once. The client must still add the key to the agent."""
+            """Sends SUCCESS before the response. The client must still add the key to the agent."""
             server.exchange_keys()
             server.receive(ssh1.USER)
             server.send(ssh1.FAILURE)

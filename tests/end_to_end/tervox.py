@@ -142,7 +142,7 @@ def make_key(kind="ed25519", path=None):
 
 @contextlib.contextmanager
 def failing(pid, call, how, path):
-    """Makes a process's system call for that path fail or wait, as `how` says. It must come."""
+    """Makes a process's system call for that path fail or wait, as `how` says. One must come."""
     with subprocess.Popen(["strace", "-p", str(pid), "-P", path, f"--trace={call}",
                            f"--inject={call}:{how}"], stderr=subprocess.PIPE, text=True) as tracer:
         assert "attached" in tracer.stderr.readline()
