@@ -37,7 +37,7 @@ TEST_F(AuthorizedKeysTest, TrustsOnlyWhatNobodyElseCanChange) {
     ASSERT_EQ(stat(path.c_str(), &before), 0);
     ASSERT_EQ(chown(path.c_str(), c.owner, c.owner) | chmod(path.c_str(), c.mode), 0);
     config_->PublickeyPathPermissionChecking.SetValue(c.checking);
-    EXPECT_EQ(Search(c.isTrusted), c.isTrusted ? msg::PublicKeyFound : msg::NoPublicKeyMatches);
+    EXPECT_EQ(Search(), c.isTrusted ? msg::PublicKeyFound : msg::NoPublicKeyMatches);
     ASSERT_EQ(chown(path.c_str(), before.st_uid, before.st_gid) |
                   chmod(path.c_str(), before.st_mode & 07777),
               0);
@@ -69,7 +69,7 @@ TEST_F(AuthorizedKeysTest, TakesKeysForTheirUsages) {
   };
   for (const auto& [usages, expected] : cases) {
     WriteKeyFile("k.pub", InStandardForm(kBobsKey, L"x-key-usage", usages));
-    EXPECT_EQ(Search(expected == msg::PublicKeyFound), expected);
+    EXPECT_EQ(Search(), expected);
   }
 }
 
@@ -78,7 +78,7 @@ TEST_F(AuthorizedKeysTest, TakesNoCertificateForItsKey) {
   ASSERT_TRUE(RunCommand("cd " + root_.GetPath() + " && ssh-keygen -qN '' -f ca && " +
                          "ssh-keygen -qs ca -I bob -O force-command=date k.pub"));
   WriteKeyFile("k.pub", ReadTestFile(root_ / "k-cert.pub"));
-  EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);
+  EXPECT_EQ(Search(), msg::NoPublicKeyMatches);
 }
 
 TEST_F(AuthorizedKeysTest, ReadsTheFileNamedAfterTheKeyFirst) {
@@ -87,12 +87,12 @@ TEST_F(AuthorizedKeysTest, ReadsTheFileNamedAfterTheKeyFirst) {
   }
   WriteKeyFile(kBobsFile, kBobsKey + std::string(" named"));
   VUnicodeString comment;
-  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  EXPECT_EQ(Search(), msg::PublicKeyFound);
   EXPECT_TRUE(found_->GetAttribute(L"Comment", comment));
   EXPECT_EQ(comment, L"named");
 
   WriteKeyFile(kBobsFile, "damaged");
-  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  EXPECT_EQ(Search(), msg::PublicKeyFound);
   EXPECT_TRUE(found_->GetAttribute(L"Comment", comment));
   EXPECT_EQ(comment, L"other");
 }
@@ -106,27 +106,27 @@ TEST_F(AuthorizedKeysTest, SearchesTheCommonFolderForEverybody) {
   EXPECT_FALSE(CommonPublicKeyFolderHasKeys(*session_));
   WriteTestFile(common + "/k.pub", "command=\"uptime\" " + std::string(kBobsKey));
   EXPECT_TRUE(CommonPublicKeyFolderHasKeys(*session_));
-  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  EXPECT_EQ(Search(), msg::PublicKeyFound);
   VUnicodeString command;
   EXPECT_TRUE(found_->GetAttribute(L"X-Command", command));
   EXPECT_EQ(command, L"uptime");
-  EXPECT_EQ(Search(false, kOtherKey), msg::NoPublicKeyMatches);
+  EXPECT_EQ(Search(kOtherKey), msg::NoPublicKeyMatches);
 
   // The common keys may belong to any account, if only that account can write to them.
   constexpr uid_t kKeeper = 54322;
   for (const std::string& path : {common, common + "/k.pub"}) {
     ASSERT_EQ(chown(path.c_str(), kKeeper, kKeeper), 0);
   }
-  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  EXPECT_EQ(Search(), msg::PublicKeyFound);
   EXPECT_TRUE(CommonPublicKeyFolderHasKeys(*session_));
   chmod(common.c_str(), 0770);
-  EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);
+  EXPECT_EQ(Search(), msg::NoPublicKeyMatches);
   chmod(common.c_str(), 0700);
   ASSERT_EQ(chown(common.c_str(), 0, 0), 0);
 
   config_->CommonPublicKeyFolder.SetValue(L"");
   config_->PublicKeyFolder.SetValue(Wide(common));
-  EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);
+  EXPECT_EQ(Search(), msg::NoPublicKeyMatches);
   EXPECT_FALSE(PublicKeyFolderHasKeys(*session_, Wide(common)));
 }
 
@@ -135,24 +135,24 @@ TEST_F(AuthorizedKeysTest, AUserWithoutKeysMaySaveTheOfferedOne) {
     VUnicodeString mark;
     return found_->GetAttribute(kAutosaveAttribute, mark) && mark == L"YES";
   };
-  EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);
+  EXPECT_EQ(Search(), msg::NoPublicKeyMatches);
   EXPECT_FALSE(isMarked());
 
   config_->AllowAutomaticPublicKeySaving.SetValue(true);
-  EXPECT_EQ(Search(true), msg::PublicKeyToBeSaved);
+  EXPECT_EQ(Search(), msg::PublicKeyToBeSaved);
   EXPECT_TRUE(isMarked());
   const std::string elsewhere = "from=\"192.0.2.99\" " + std::string(kOtherKey);
   for (const std::string& file : {std::string("damaged"), std::string(kOtherKey), elsewhere}) {
     WriteKeyFile("authorized_keys", file);
-    EXPECT_EQ(Search(false), msg::NoPublicKeyMatches) << file;
+    EXPECT_EQ(Search(), msg::NoPublicKeyMatches) << file;
     EXPECT_FALSE(isMarked());
   }
   std::filesystem::remove_all(folder_);
-  EXPECT_EQ(Search(true), msg::PublicKeyToBeSaved);
+  EXPECT_EQ(Search(), msg::PublicKeyToBeSaved);
 
   // If the process can't switch to the user, it doesn't look for keys.
   user_->uid = -1;
-  EXPECT_EQ(Search(false), msg::ImpersonationFailed);
+  EXPECT_EQ(Search(), msg::ImpersonationFailed);
 }
 
 }  // namespace

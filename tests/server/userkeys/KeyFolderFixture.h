@@ -65,13 +65,15 @@ class KeyFolderTest : public testing::Test {
     GiveToBob(folder_ + "/" + name);
   }
 
-  // Checks whether the key is accepted, and returns the identifier of the message that says why.
-  uint32_t Search(bool isAccepted, const char* key = kBobsKey) {
+  // Looks for the key, and returns the identifier of the message that says what was found.
+  uint32_t Search(const char* key = kBobsKey) {
     VReportMessageParams result;
     found_ = MakeKey(key);
-    EXPECT_EQ(FindAuthorizedKey(*session_, found_, "authentication", result), isAccepted)
+    const bool isAccepted = FindAuthorizedKey(*session_, found_, "authentication", result);
+    const uint32_t id = result.GetMessageId();
+    EXPECT_EQ(isAccepted, id == msg::PublicKeyFound || id == msg::PublicKeyToBeSaved)
         << result.GetText();
-    return result.GetMessageId();
+    return id;
   }
   bool HasLogged(const std::string& text) const {
     return std::ranges::find(log_->texts, "101 " + text + "\n") != log_->texts.end();

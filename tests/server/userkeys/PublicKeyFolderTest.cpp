@@ -72,11 +72,11 @@ TEST_F(PublicKeyFolderTest, FollowsLinksThroughSafeFoldersOnly) {
   config_->AllowAutomaticPublicKeySaving.SetValue(true);
   std::filesystem::create_symlink("../../.ssh/authorized_keys", folder_ + "/authorized_keys");
   std::filesystem::create_symlink(shared + "/keys", ssh + "/authorized_keys");
-  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  EXPECT_EQ(Search(), msg::PublicKeyFound);
   for (const std::string& path : {ssh, shared}) {
     SCOPED_TRACE(path);
     chmod(path.c_str(), 0775);
-    EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);  // the offered key isn't saved, either
+    EXPECT_EQ(Search(), msg::NoPublicKeyMatches);  // the offered key isn't saved, either
     EXPECT_TRUE(HasLogged("The public keys in the path '" + folder_ +
                           "' cannot be used for authentication because the folder '" + path +
                           "' is writable to group or other"));
@@ -87,13 +87,13 @@ TEST_F(PublicKeyFolderTest, FollowsLinksThroughSafeFoldersOnly) {
   std::filesystem::rename(above, root_ / "above");
   std::filesystem::create_directory_symlink(root_ / "above", above);
   WriteKeyFile("k.pub", kBobsKey);
-  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  EXPECT_EQ(Search(), msg::PublicKeyFound);
   // Now another user could replace the folder to which the link leads.
   chmod(root_.GetPath().c_str(), 0775);
-  EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);
+  EXPECT_EQ(Search(), msg::NoPublicKeyMatches);
   chmod(root_.GetPath().c_str(), 0755);
   ASSERT_EQ(lchown(above.c_str(), user_->uid + 1, 0), 0);
-  EXPECT_EQ(Search(false), msg::NoPublicKeyMatches);
+  EXPECT_EQ(Search(), msg::NoPublicKeyMatches);
 }
 
 TEST_F(PublicKeyFolderTest, AddsAndRemovesKeys) {
@@ -121,7 +121,7 @@ TEST_F(PublicKeyFolderTest, AddsAndRemovesKeys) {
   ASSERT_EQ(stat((home_ + "/.tervox").c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 0777, 0700u);
   EXPECT_NE(ReadTestFile(path).find("\nComment: \"of bob\"\n"), std::string::npos);
-  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  EXPECT_EQ(Search(), msg::PublicKeyFound);
   EXPECT_EQ(run(kAdd, *key), "Public key already exists under the filename '" + name + "'");
 
   WriteKeyFile("authorized_keys", kOtherKey);
@@ -191,7 +191,7 @@ TEST_F(InternalUsersKeysTest, LieBehindNoLink) {
     for (const auto& entry : std::filesystem::recursive_directory_iterator(carolsHome_)) {
       GiveToAccount(entry.path());
     }
-    Search(false);
+    Search();
     EXPECT_FALSE(Edit(&PublicKeyFolderEditor::RemoveKey, kBobsKey));
     EXPECT_FALSE(Edit(&PublicKeyFolderEditor::AddKey, kBobsKey));
     EXPECT_EQ(Edit(&PublicKeyFolderEditor::AddKey, kOtherKey), !c.isFolder);
@@ -206,14 +206,14 @@ TEST_F(InternalUsersKeysTest, MayLieInOneFolderForAll) {
   std::filesystem::create_directories(carolsHome_ + "/.tervox/publickey");
   WriteTestFile(carolsHome_ + "/.tervox/publickey/" + kBobsFile, bobsKey_);
   GiveToAccount(carolsHome_ + "/.tervox/publickey/" + kBobsFile);
-  EXPECT_EQ(Search(true), msg::PublicKeyFound);
+  EXPECT_EQ(Search(), msg::PublicKeyFound);
 }
 
 TEST_F(InternalUsersKeysTest, AreNotWrittenThroughALinkThatComesMeanwhile) {
   std::filesystem::create_directory(carolsHome_);
   GiveToAccount(carolsHome_);
   ASSERT_TRUE(Edit(&PublicKeyFolderEditor::AddKey, kOtherKey));
-  EXPECT_EQ(Search(true, kOtherKey), msg::PublicKeyFound);
+  EXPECT_EQ(Search(kOtherKey), msg::PublicKeyFound);
   EXPECT_TRUE(Edit(&PublicKeyFolderEditor::RemoveKey, kOtherKey));
 
   const std::string folder = carolsHome_ + "/.tervox/publickey", file = folder + "/two.pub";
