@@ -25,7 +25,7 @@ bool DSAPrivateKey::Generate(int bits, const Progress& progress) try {
   const auto& group = key.GetGroupParameters();
   const Integer& x = key.GetPrivateExponent();
 
-  SSHPacket values(0, true);
+  SSHPacket values(0, /*sensitive=*/true);
   values.PutString("ssh-dss");
   for (const Integer& value : {group.GetModulus(), group.GetSubgroupOrder(), group.GetGenerator(),
                                group.ExponentiateBase(x), x}) {

@@ -25,7 +25,7 @@ bool EdDSAPrivateKey::Generate(int bits, const Progress&) {
   if (bits != 0 && bits != public_.GetBitSize()) return Fail(KeyError(msg::ParameterIncorrect));
   SecureBytes seed(kSeedLength);
   if (!Ed25519CreateSeed(seed.data())) return Fail(KeyError(msg::RandomSourceFailed));
-  SSHPacket values(0, true);
+  SSHPacket values(0, /*sensitive=*/true);
   values.PutString(GetAlgorithmName());
   PutKeyOfSeed(values, seed.data());
   return ImportOpenSSHPrivate(values);
@@ -43,7 +43,7 @@ bool EdDSAPrivateKey::ImportOpenSSHPrivate(SSHPacket& values) {
     return Fail(KeyError(msg::FileFormatIncorrect));
   }
   // A signature that is made with another public key than the seed's gives the private one away.
-  SSHPacket derived(0, true);
+  SSHPacket derived(0, /*sensitive=*/true);
   PutKeyOfSeed(derived, value.data());
   if (!std::ranges::equal(derived.GetView(), given.first(derived.GetLength()))) {
     return Fail(KeyError(msg::FileFormatIncorrect));

@@ -104,7 +104,7 @@ std::unique_ptr<PrivateKey> MarvossSSH1PrivateKeyFile::Decipher(const VString& p
     Fail(KeyError(IsEncrypted() ? msg::PassphraseIncorrect : msg::FileFormatIncorrect));
     return nullptr;
   }
-  SSHPacket values(0, true);
+  SSHPacket values(0, /*sensitive=*/true);
   values.PutString("ssh-rsa");
   for (const SSHPacket::Bytes number : {AsBytes(modulus_), AsBytes(exponent_), d, iqmp, p, q}) {
     values.PutMPIntBytes(number);

@@ -165,7 +165,7 @@ std::unique_ptr<PrivateKey> OpenSSHPrivateKeyFile::Decipher(const VString& passp
     }
   }
   // One wrong passphrase in 256 leaves what looks like padding, but no key.
-  SSHPacket values(0, true);
+  SSHPacket values(0, /*sensitive=*/true);
   if (!format_->kind.toValues(AsBytes(der), values)) {
     Fail(KeyError(IsEncrypted() ? msg::PassphraseIncorrect : msg::FileFormatIncorrect));
     return nullptr;
@@ -199,7 +199,7 @@ bool OpenSSHPrivateKeyFile::SavePrivateKey(const PrivateKey& key, const wchar_t*
   const PemFormat* format = FindFormat([&](const PemFormat& candidate) {
     return std::string_view(algorithm).starts_with(candidate.algorithm);
   });
-  SSHPacket values(0, true), der(0, true);
+  SSHPacket values(0, /*sensitive=*/true), der(0, /*sensitive=*/true);
   if (!ExportKey(key, values)) return false;
   if (!format || !format->kind.toDer(values, der)) {
     return Fail(KeyError(msg::AlgorithmNotSupported).With(algorithm));

@@ -146,7 +146,7 @@ bool OpenSSHPrivateKeyFileV1::SavePrivateKey(const PrivateKey& key, const wchar_
   const KeyAttributes attributes = JoinAttributes(key);
   VUnicodeString comment;
   attributes.Get(L"Comment", comment);
-  SSHPacket plain(0, true), options, publicBlob, body(0, true);
+  SSHPacket plain(0, /*sensitive=*/true), options, publicBlob, body(0, /*sensitive=*/true);
   if (!PutPrivatePart(plain, values.GetView(), comment,
                       isClear ? kClearBlockSize : cipher->GetBlockSize())) {
     return Fail(KeyError(msg::RandomSourceFailed));

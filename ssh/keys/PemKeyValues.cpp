@@ -55,7 +55,7 @@ static bool RsaToDer(SSHPacket& values, SSHPacket& der) {
   Integer numbers[6];
   if (!ReadNumbers(values, numbers)) return false;
   const auto& [n, e, d, iqmp, p, q] = numbers;
-  SSHPacket content(0, true);
+  SSHPacket content(0, /*sensitive=*/true);
   for (const Integer& number : {Integer::Zero(), n, e, d, p, q, d % (p - 1), d % (q - 1), iqmp}) {
     PutDerInteger(content, number);
   }
@@ -74,7 +74,7 @@ static bool DsaToValues(Bytes der, SSHPacket& values) {
 static bool DsaToDer(SSHPacket& values, SSHPacket& der) {
   Integer numbers[5];
   if (!ReadNumbers(values, numbers)) return false;
-  SSHPacket content(0, true);
+  SSHPacket content(0, /*sensitive=*/true);
   PutDerInteger(content, Integer::Zero());
   for (const Integer& number : numbers) PutDerInteger(content, number);
   PutSequence(der, content);

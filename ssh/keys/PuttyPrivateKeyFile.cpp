@@ -208,7 +208,7 @@ std::unique_ptr<PrivateKey> PuttyPrivateKeyFile::Decipher(const VString& passphr
     cipher->Decrypt(plain.data(), plain.size());
   }
 
-  SSHPacket covered(0, true);
+  SSHPacket covered(0, /*sensitive=*/true);
   for (const VString& text : {algorithm_, encryption_, comment_}) covered.PutString(text);
   covered.PutString(AsBytes(blob_));
   covered.PutString(AsBytes(plain));
@@ -218,7 +218,7 @@ std::unique_ptr<PrivateKey> PuttyPrivateKeyFile::Decipher(const VString& passphr
     Fail(KeyError(IsEncrypted() ? msg::PassphraseIncorrect : msg::PuttyFileCorrupt));
     return nullptr;
   }
-  SSHPacket values(0, true);
+  SSHPacket values(0, /*sensitive=*/true);
   if (!JoinValues(algorithm_, AsBytes(blob_), AsBytes(plain), values)) {
     Fail(KeyError(msg::PuttyFileCorrupt));
     return nullptr;

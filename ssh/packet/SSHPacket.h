@@ -116,7 +116,7 @@ class SSHPacket : public VUnknown<ISSHPacket> {
   size_t Prepare() override { return length_; }
   void CopyPayload(uint8_t* out) const override;
   uint8_t GetMessageNumber() const override { return IsEmpty() ? 0 : data_[0]; }
-  void Send() override;
+  void Send() override;  // only notifies the sender
   void Trace(int level, const wchar_t* prefix, IDebugOutput& output) const override;
 
  private:

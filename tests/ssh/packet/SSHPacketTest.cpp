@@ -140,7 +140,7 @@ TEST(SSHPacket, TextFromThePeerCannotControlATerminal) {
 }
 
 TEST(SSHPacket, SensitiveTextStaysSecure) {
-  SSHPacket packet(0, true);
+  SSHPacket packet(0, /*sensitive=*/true);
   packet.PutString("secret");
   packet.PutString("secret");
   VString bytes;
