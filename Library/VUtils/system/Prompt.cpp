@@ -85,7 +85,7 @@ class TerminalModesOff {
   TerminalModesOff(const TerminalModesOff&) = delete;
   TerminalModesOff& operator=(const TerminalModesOff&) = delete;
 
-  bool IsTerminal() const { return changed_; }
+  bool HasChangedModes() const { return changed_; }
 
  private:
   bool changed_ = false;
@@ -134,7 +134,7 @@ bool VPromptLine(const wchar_t* prompt, VUnicodeString& answer, bool hideInput, 
   bool hidden, read;
   {
     const TerminalModesOff modes(input, hideInput ? ECHO : 0);
-    hidden = modes.IsTerminal();
+    hidden = modes.HasChangedModes();
     do {
       if (prompt) VPrintPrompt(L"%1!s!", prompt);
       read = ReadLine(input, answer);

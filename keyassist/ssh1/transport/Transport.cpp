@@ -196,9 +196,9 @@ void Transport::Encode(ISSHPacket& packet, SSHPacket& out) {
   if (const uint32_t failure = writer_.Write(payload.GetView(), out)) {
     return CloseTransport(failure);
   }
-  if (payload.GetMessageNumber() == SSH_CMSG_SESSION_KEY && keys_ == Keys::Queued) {
+  if (payload.GetMessageNumber() == SSH_CMSG_SESSION_KEY && keyStep_ == KeyStep::SessionKeyQueued) {
     writer_.SetCipher(exchange_.TakeSendCipher());
-    keys_ = Keys::Sent;
+    keyStep_ = KeyStep::SessionKeySent;
   }
   packet.Send();
 }

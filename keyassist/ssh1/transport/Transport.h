@@ -66,7 +66,8 @@ class Transport final : public SSH2::TransportBase<Interface::SSH1Transport> {
  private:
   using Self = VUnknownPointer<Transport>;
 
-  // From the end to the beginning, so that «below» means «closer to the end».
+  // A connection begins with NotConnected. The other states stand from the last to the first, so
+  // that a smaller one is closer to the end.
   enum class State {
     NotConnected,
     Closed,
@@ -78,7 +79,7 @@ class Transport final : public SSH2::TransportBase<Interface::SSH1Transport> {
     Connection,
   };
   // The steps within ExpectServerKey.
-  enum class Keys { Awaited, BeingVerified, Queued, Sent };
+  enum class KeyStep { AwaitServerKeys, VerifyHostKey, SessionKeyQueued, SessionKeySent };
 
   struct MessageHandler {
     Message number;
@@ -128,7 +129,7 @@ class Transport final : public SSH2::TransportBase<Interface::SSH1Transport> {
 
   SSH2::IHostKeyVerifier::Host host_;
   std::string partialLine_;
-  Keys keys_ = Keys::Awaited;
+  KeyStep keyStep_ = KeyStep::AwaitServerKeys;
   KeyExchange exchange_;
 
   PacketReader reader_;

@@ -56,13 +56,13 @@ void Transport::SetService(Service* service) {
 // ---- The key exchange. ----
 
 bool Transport::OnPublicKey(SSHPacket& packet) {
-  if (state_ != State::ExpectServerKey || keys_ != Keys::Awaited) return false;
+  if (state_ != State::ExpectServerKey || keyStep_ != KeyStep::AwaitServerKeys) return false;
   Trace(kLevelEvents, L"RECV : Server's public key");
   if (!exchange_.ReadServerKeys(packet, config_->GetAlgorithmLists().ciphers, *this)) {
     Fail(exchange_.GetLastError());
     return true;
   }
-  keys_ = Keys::BeingVerified;
+  keyStep_ = KeyStep::VerifyHostKey;
   GetRemoteAddress(host_.address.Receive());
   const auto client = clientObject_;
   auto* verifier = dynamic_cast<IHostKeyVerifier*>(client.Get());
@@ -75,14 +75,14 @@ bool Transport::OnPublicKey(SSHPacket& packet) {
 }
 
 void Transport::RejectHostKey() {
-  if (keys_ == Keys::BeingVerified) Fail(VReportMessageParams(msg::HostKeyRejectedByUser));
+  if (keyStep_ == KeyStep::VerifyHostKey) Fail(VReportMessageParams(msg::HostKeyRejectedByUser));
 }
 
 void Transport::ContinueKeyExchange() {
-  if (state_ != State::ExpectServerKey || keys_ != Keys::BeingVerified) return;
+  if (state_ != State::ExpectServerKey || keyStep_ != KeyStep::VerifyHostKey) return;
   const SSHPacketPointer message = exchange_.MakeSessionKeyMessage();
   if (!message) return Fail(exchange_.GetLastError());
-  keys_ = Keys::Queued;
+  keyStep_ = KeyStep::SessionKeyQueued;
   reader_.SetCipher(exchange_.TakeReceiveCipher());
   Trace(kLevelEvents, L"SEND : SSH_MSG_SESSION_KEY");
   SendPacket(message);
@@ -92,7 +92,7 @@ void Transport::ContinueKeyExchange() {
 // before the server's host key was checked.
 bool Transport::OnSuccess(SSHPacket& packet) {
   if (service_) return PassToService(packet);
-  if (keys_ != Keys::Sent) return false;
+  if (keyStep_ != KeyStep::SessionKeySent) return false;
   if (!ChangeState(State::Connection)) return true;
   const auto logIn = createLogIn_(*this);
   if (logIn) {
