@@ -114,7 +114,7 @@ void HttpFileProcessor::RefuseLogin(Verdict verdict, const VUnicodeString& userN
     return SendErrorResponse({MakeMessage(msg::LoginsDisabled), "Login Unavailable"});
   }
   // A browser isn't told: it opens another connection by itself, and its user can go on trying.
-  if (verdict == Verdict::TooManyRetries && AsksAsProgram()) {
+  if (verdict == Verdict::TooManyRetries && GetsBasicChallenge()) {
     // The name as the client wrote it: the account's own spelling would tell that it exists.
     return authorization_.AskForPassword(AfterError::Close,
                                          MakeMessage(msg::TooManyRetries, CutForLog(userName)));

@@ -47,7 +47,9 @@ class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink 
   // IReportingSink
   bool IsBodyAllowed() const override { return request_.method != "HEAD"; }
   bool IsBrowser() const override { return isBrowser_; }  // by the last request's User-Agent
-  bool AsksAsProgram() const override { return headers_.AsksAsProgram(request_.target.query); }
+  bool GetsBasicChallenge() const override {
+    return headers_.GetsBasicChallenge(request_.target.query);
+  }
   bool IsSecure() const override { return isSecure_; }
   std::optional<std::string> ReadIndexPage() override { return {}; }
   uint32_t GetSessionId() const override { return session_.GetClientSession().GetSessionId(); }

@@ -5,8 +5,8 @@
 #include "httpsd/methods/ContentRange.h"
 
 // Stores one file: the content of the part "upload", in the folder that an earlier part
-// "targetdirectory" names, else in "/". Missing folders are created. With "Content-Range", the
-// request carries one piece of the file.
+// "targetdirectory" names, else in "/". Missing folders are created. A part "request" may say
+// "upload", and nothing else. With "Content-Range", the request carries one piece of the file.
 class UploadAction final : public PostAction {
  public:
   UploadAction(IRequestProcessorSink& sink, std::string_view boundary)

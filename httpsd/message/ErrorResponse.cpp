@@ -33,7 +33,7 @@ ErrorResponse ErrorResponse::AuthFailure(const IErrorResponseSink& sink, HttpSta
   ErrorResponse response(status, message, title, after);
 
   // With "Basic", a browser would show its own dialog before the browser client's page.
-  const std::string scheme = sink.AsksAsProgram() ? "Basic" : "Marvoss-Software-Tervox";
+  const std::string scheme = sink.GetsBasicChallenge() ? "Basic" : "Marvoss-Software-Tervox";
   const VUnicodeString realm = GetServerConfig()->HTTPSRealmName;
   response.AddHeader(Group::Response, "WWW-Authenticate",
                      scheme + " realm=" + Quote(Str::ToUtf8(realm)));

@@ -143,7 +143,7 @@ bool HttpHeaders::IsBrowser() const {
          });
 }
 
-bool HttpHeaders::AsksAsProgram(std::string_view query) const {
+bool HttpHeaders::GetsBasicChallenge(std::string_view query) const {
   if (!IsBrowser()) return true;
   if (query == "data") return false;  // only the browser client asks for it
   // Thunderbird sends these two values when it asks for calendars, and pages hardly ever do.

@@ -49,7 +49,7 @@ class HttpHeaders {
   // Whether the client is asked for the password by "Basic", and not by the page. That is so for
   // clients that aren't browsers, among them some file managers and calendars that call themselves
   // browsers.
-  bool AsksAsProgram(std::string_view query) const;
+  bool GetsBasicChallenge(std::string_view query) const;
   // Whether a page of another site made the browser send the request. Such a page may link to this
   // server, but not send forms to it.
   bool IsFromOtherSite() const;

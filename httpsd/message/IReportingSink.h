@@ -35,7 +35,7 @@ class IErrorResponseSink {
   virtual bool IsSecure() const = 0;
   // See HttpHeaders.
   virtual bool IsBrowser() const = 0;
-  virtual bool AsksAsProgram() const = 0;
+  virtual bool GetsBasicChallenge() const = 0;
 
   // The browser client's page. Nothing if it isn't installed.
   virtual std::optional<std::string> ReadIndexPage() = 0;

@@ -4,8 +4,8 @@
 #include "httpsd/methods/RequestProcessor.h"
 #include "server/vfs/DirectoryReader.h"
 
-// GET and HEAD: a file or one range of it, the listing of a directory, or an anonymous file, such
-// as a page of the browser client. No more is read than the connection takes.
+// GET and HEAD: a file or one range of it, the listing of a directory, or a file that needs no
+// log-in, such as a page of the browser client. No more is read than the connection takes.
 class GetProcessor final : public RequestProcessor {
  public:
   explicit GetProcessor(IRequestProcessorSink& sink) : RequestProcessor(sink) {}
@@ -21,7 +21,7 @@ class GetProcessor final : public RequestProcessor {
   void ProcessData(HttpData& data) override;
   bool IsHead() const { return !sink_.IsBodyAllowed(); }
   std::optional<std::string> FindPage(const std::string& path) const;
-  bool WantsPage() const;
+  bool MayGetPage() const;
   bool HasCredentials() const;  // whether the client has sent any, right or wrong
   bool OpenPage();              // false after a refusal was sent
   void OpenFile();
@@ -45,7 +45,7 @@ class GetProcessor final : public RequestProcessor {
   void SendEntries();
   void AddEntry(const DirectoryEntry& entry);
 
-  std::optional<std::string> page_;  // the path of the anonymous file that answers
+  std::optional<std::string> page_;  // the path of the file that answers, if it needs no log-in
   bool hasBegun_ = false;
   SSH2::SftpAttrib attributes_;
 

@@ -7,9 +7,10 @@
 
 #include "httpsd/text/AsciiText.h"
 
-bool XmlNode::Is(std::string_view qualifiedName) const {
-  const std::string_view space = uri.value_or("");
-  return qualifiedName.starts_with(space) && qualifiedName.substr(space.size()) == localName;
+bool XmlNode::Is(std::string_view expandedName) const {
+  const std::string_view namespaceUri = uri.value_or("");
+  return expandedName.starts_with(namespaceUri) &&
+         expandedName.substr(namespaceUri.size()) == localName;
 }
 
 namespace {

@@ -13,7 +13,7 @@ struct XmlNode {
   std::vector<XmlNode> children;
 
   // The namespace, and the local name right after it: «DAV:propfind».
-  bool Is(std::string_view qualifiedName) const;
+  bool Is(std::string_view expandedName) const;
 };
 
 // The body of a request. Its nodes point into it.

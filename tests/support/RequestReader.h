@@ -25,7 +25,7 @@ class RequestReader : public IReportingSink {
 
   bool IsBodyAllowed() const override { return true; }
   bool IsBrowser() const override { return false; }
-  bool AsksAsProgram() const override { return true; }
+  bool GetsBasicChallenge() const override { return true; }
   bool IsSecure() const override { return true; }
   std::optional<std::string> ReadIndexPage() override { return std::nullopt; }
   uint32_t GetSessionId() const override { return 7; }
