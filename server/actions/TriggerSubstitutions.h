@@ -21,8 +21,8 @@ class TriggerSubstitutions {
  public:
   void SetTime(VTime time);  // all variables of date and time
   void SetTimeNow() { SetTime(VTime::Now()); }
-  void SetSource(const IInternetAddress* client);  // «Unknown» for null
-  void SetUser(const IUser& user, const KovelConfig& config);
+  void SetSource(const IInternetAddress* client);              // «Unknown» for null
+  void SetUser(const IUser& user, const KovelConfig& config);  // drops double quotes in the name
   void SetProtocol(const VUnicodeString& name);
   void SetFilePath(const VString& path);  // UTF-8, as all paths here
   void SetOldFilePath(const VString& path);

@@ -8,7 +8,7 @@
 #include "server/session/ProcessTitle.h"
 #include "server/session/SessionMessages.h"
 
-// The process of each session inherits the master's count. The first session is number 2.
+// The process of each session inherits the master's count. No session has the number 1.
 static uint32_t sessionCounter = 1;
 
 uint32_t CommonClientSession::CountSession() {

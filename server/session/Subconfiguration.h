@@ -3,9 +3,9 @@
 #include "Library/VUtils/log/LogFileDestination.h"
 #include "config/ServerConfig.h"
 
-// The configuration of one session after a file has changed some of its options, with the filter
-// lists made from it. If the file names another log folder, the session gets a log of its own
-// there, which the destructor closes.
+// The configuration of one session: that of the server, with other values for the options in a
+// subconfiguration file, and the filter lists made from it. If the file names another log folder,
+// the session gets a log of its own there, which the destructor closes.
 class Subconfiguration {
  public:
   // Lays the file over `below`, or over the server's configuration if `below` is null. If the file

@@ -51,7 +51,8 @@ void VUserUnix::ReplaceIdentity(const VUnicodeString& name) {
 UserNameOutcome VUserUnix::SetUserName(const VUnicodeString& name, bool checkDeniedUsers) {
   if (checkDeniedUsers) GetServer()->RefreshAccounts();
   refusal_time::Start();
-  // A watch may end the process. The master must not end, and calls this without checkDeniedUsers.
+  // If the look-up takes too long, the watch ends the process. The master of tervox-httpsd, which
+  // looks up users whose web log-ins have ended, must go on, and so passes false.
   std::optional<LoginWatch> watch;
   if (checkDeniedUsers) watch.emplace();
   const bool isSame = who_->isLookedUp && name == who_->givenName && IsEntryCurrent();

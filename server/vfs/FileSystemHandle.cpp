@@ -50,14 +50,14 @@ static VReportMessageParams MakeTransferMessage(const FileTransfer& transfer,
       MakeSessionMessage(session, id, session.GetUser()->GetDisplayName(), PathToText(path));
   if (isUpload) message.AddFormattedInsert(L"%1!I64u!", transfer.bytesReceived);
   if (isDownload) message.AddFormattedInsert(L"%1!I64u!", transfer.bytesSent);
-  const uint32_t loss = transfer.GetLoss(reason);
-  if (loss == 0) return message;
+  const uint32_t error = transfer.GetLoggedError(reason);
+  if (error == 0) return message;
   // If the reason is a message of a protocol, it only says that the transfer broke off.
   constexpr uint32_t kFirstMessage = 0x10000;  // smaller identifiers are errnos
-  const bool isExplained = loss != reason || loss < kFirstMessage;
+  const bool isExplained = error != reason || error < kFirstMessage;
   VReportMessageParams broken(isExplained ? msg::TransferFailed : msg::TransferIncomplete);
   broken.With(message.GetSingleLineTextTrimmed());
-  if (isExplained) broken.AddMessageInsert(loss);
+  if (isExplained) broken.AddMessageInsert(error);
   return broken;
 }
 
@@ -120,7 +120,7 @@ void IFileHandle::Write(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusComp
   WriteData(data, offset,
             [this, self = VUnknownPointer<IFileHandle>::Retain(this),
              done = std::move(done)](const Status& status) {
-              transfer_.KeepLoss(GetLoss(status));
+              transfer_.KeepLoss(GetLoggedError(status));
               done(status);
             });
 }

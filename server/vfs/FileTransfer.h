@@ -30,7 +30,7 @@ struct FileTransfer {
     return lossError ? lossError : !reachedEnd && lastError ? lastError : reason;
   }
   // The failure that the log shows. For an upload, an error that has lost no data doesn't count.
-  uint32_t GetLoss(uint32_t reason) const {
+  uint32_t GetLoggedError(uint32_t reason) const {
     return isUpload ? (lossError ? lossError : reason) : GetDownloadError(reason);
   }
   // A download that reached the end of the file succeeded, whatever failed afterwards.

@@ -88,7 +88,7 @@ class ProcessTest(tervox.DaemonTest):
         self.assertEqual([tervox.log_in(daemon, user.name, *options, answers=answers)
                           for options in can_log_in], [None, "password"])
 
-        # The checks tell if no client could connect. Only a start makes a missing host key.
+        # `-t` and `-reload` tell if no client could connect. Only a start makes a missing host key.
         for options, mode, status, text in (
                 ("HostKeyFilenames { /misspelt }", "-reload", 111, "is not a valid key"),
                 ("HostKeyFilenames { /misspelt }", "-t", 0, "makes it when it starts"),
@@ -240,8 +240,8 @@ class ProcessTest(tervox.DaemonTest):
             ChrootGroups {{ shut }}""")
 
         def find_rights():
-            """For each user, whether they can log in, and run a command. Chrooted users can't, as
-            their homes have no shell."""
+            """For each user, whether they can log in, and run a command. For chrooted users,
+            commands fail, as their homes have no shell."""
             outputs = [tervox.ssh(daemon, user.name, answers=[("assword", "secret")],
                                   command="echo run$((6*7))") for user in users]
             return [["Authenticated to" in output, "run42" in output] for output in outputs]

@@ -10,7 +10,8 @@
 // and calls InitializeContext, first without a token; a server sets the mechanism, acquires
 // credentials and calls AcceptContext. Each goes on with the peer's tokens until IsComplete.
 //
-// What fails, also for lack of a provider, returns false or an empty name and sets GetLastError.
+// What fails returns false or an empty name, and sets GetLastError. Everything fails on a machine
+// without a provider, which is the system's GSSAPI library.
 // Mechanisms are object identifiers as dotted text.
 class VGssapiUserContext final : public VUnknown<IUnknown> {
  public:

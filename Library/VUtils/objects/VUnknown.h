@@ -6,8 +6,9 @@
 
 #include "Library/VUtils/objects/IUnknown.h"
 
-// Implements IUnknown for a class that offers the interface T, or several through a type
-// `Interface::<Class>` that lists them. A new object holds one reference: its creator's.
+// Implements IUnknown for a class that offers the interface T. For several interfaces, T is an
+// empty class `Interface::<Class>` that inherits them all. A new object holds one reference: its
+// creator's.
 template <class T>
 class VUnknown : public T {
  public:

@@ -97,7 +97,8 @@ TEST(TriggerSubstitutions, SplitFileNames) {
   }
 }
 
-// Commands run as root: «logger --file=/etc/shadow» would send that file away.
+// Commands run as root: «logger --file=/etc/shadow» would send that file away. The name of an
+// existing user stays, as no client has chosen it.
 TEST(TriggerSubstitutions, MakeNoOptionOfANameThatClientsChoose) {
   const FakeSession session(MakeObject<FakeUser>(L"--file=/x y", 42));
   auto& user = static_cast<FakeUser&>(*session.user);
