@@ -10,8 +10,7 @@
 
 using namespace format_flags;
 
-// The highest insert number that a template refers to.
-static size_t CountReferences(const std::wstring& text) {
+static size_t FindHighestInsertNumber(const std::wstring& text) {
   size_t highest = 0;
   // The character after a '%' never begins an insert of its own: «%%1» is no reference.
   for (size_t at = text.find(L'%'); at != text.npos; at = text.find(L'%', at + 2)) {
@@ -26,7 +25,7 @@ static size_t CountReferences(const std::wstring& text) {
 static std::wstring FillTemplate(uint32_t flags, const MessageModule& module, uint32_t id,
                                  const VArray<VUnicodeString>& inserts) {
   const std::wstring text = VGetMessageTemplate(&flags, module, id);
-  if (CountReferences(text) > inserts.GetCount()) flags |= kIgnoreInserts;
+  if (FindHighestInsertNumber(text) > inserts.GetCount()) flags |= kIgnoreInserts;
   const std::vector<FormatArgument> arguments(inserts.begin(), inserts.end());
   return VFormatTextArgs(flags, text.c_str(), arguments);
 }
