@@ -17,7 +17,7 @@ struct Groups {
   std::vector<gid_t> others;
 };
 
-std::optional<Groups> users;  // a user's groups, while the process has them
+std::optional<Groups> userGroups;  // while the process has them
 bool worksAsSelf = true;
 
 // The first call comes before the process has taken a user's groups.
@@ -52,22 +52,22 @@ bool BecomeSelf() {
 }
 
 bool Set(gid_t group, const std::vector<gid_t>& groups) {
-  if (users && users->group == group && users->others == groups) return true;
+  if (userGroups && userGroups->group == group && userGroups->others == groups) return true;
   RestoreOwn();
   GetOwn();
   if (setgroups(groups.size(), groups.data()) != 0) return false;
-  users = {group, groups};
+  userGroups = {group, groups};
   if (setegid(group) == 0) return true;
   RestoreOwn();
   return false;
 }
 
 void RestoreOwn() {
-  if (!users || !worksAsSelf) return;
+  if (!userGroups || !worksAsSelf) return;
   const int error = errno;
   const Groups& own = GetOwn();
   if (setegid(own.group) != 0 || setgroups(own.others.size(), own.others.data()) != 0) abort();
-  users.reset();
+  userGroups.reset();
   errno = error;
 }
 
