@@ -56,14 +56,14 @@ static bool IsControl(wchar_t c) {
 }
 
 std::wstring VReportMessageDestination::MakeRecordText(std::wstring_view text,
-                                                       const wchar_t* furtherLines) {
+                                                       const wchar_t* indent) {
   std::wstring record;
   record.reserve(text.size());
   for (size_t i = 0; i < text.size(); ++i) {
     const wchar_t c = text[i];
     if (c == L'\r' && text.substr(i + 1).starts_with(L'\n')) continue;
     record += IsControl(c) ? L'.' : c;
-    if (c == L'\n' && i + 1 < text.size()) record += furtherLines;
+    if (c == L'\n' && i + 1 < text.size()) record += indent;
   }
   return record;
 }

@@ -31,7 +31,7 @@ class VReportMessageDestination : public VUnknown<IUnknown> {
   void ReportToFallback(int32_t topic, VReportMessageParams message);
   // A tab before each further line keeps it from looking like a record of its own. Names that
   // clients send may hold escape sequences: control characters become dots.
-  static std::wstring MakeRecordText(std::wstring_view text, const wchar_t* furtherLines = L"\t");
+  static std::wstring MakeRecordText(std::wstring_view text, const wchar_t* indent = L"\t");
 
  private:
   struct Topic {
