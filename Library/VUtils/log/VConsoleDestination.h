@@ -5,8 +5,8 @@
 // Writes to the process's own outputs: all to standard error, unless told otherwise.
 class VConsoleDestination : public VTextDestination {
  public:
-  void SetOutputStdout() { output_ = Output::Stdout; }
-  // Information to standard output, the rest to standard error.
+  void SetOutputStdout() { output_ = Output::Stdout; }  // no program calls this yet
+  // Information to standard output, the rest to standard error. No program calls this yet.
   void SetOutputInfoToStdout() { output_ = Output::InfoToStdout; }
   // Shows records as log files have them. Otherwise all lines stay as they are, for texts such as a
   // usage.

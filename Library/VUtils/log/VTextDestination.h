@@ -7,7 +7,7 @@ class VTextDestination : public VReportMessageDestination {
  public:
   using VReportMessageDestination::VReportMessageDestination;
 
-  void SetW3CFormat(bool on) { w3cFormat_ = on; }
+  void SetW3CFormat(bool on) { w3cFormat_ = on; }  // no program calls this yet
   void ReportMessage(const IReportMessageParams& message) override;
   void LogEvent(const VLogEvent& event) override;
 

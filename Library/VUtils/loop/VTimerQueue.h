@@ -31,10 +31,11 @@ class VTimerQueue final : public VUnknown<IUnknown> {
   // The caller owns one reference, which CancelTimer releases. A due time of 0 creates an unarmed
   // timer.
   TimerEntry* CreateTimer(int64_t due, ITimer* sink, void* data);
+  void SetTimer(TimerEntry* entry, int64_t due);  // 0 cancels
+  // The same in other units. No program calls these yet.
   TimerEntry* CreateTimerSeconds(uint32_t seconds, ITimer* sink, void* data);
   TimerEntry* CreateTimerMilliseconds(uint32_t milliseconds, ITimer* sink, void* data);
-  void SetTimer(TimerEntry* entry, int64_t due);              // 0 cancels
-  void SetTimerSeconds(TimerEntry* entry, uint32_t seconds);  // 0 cancels
+  void SetTimerSeconds(TimerEntry* entry, uint32_t seconds);
   // The sink isn't called through this entry again, not even in a sweep under way. Nulls *entry.
   void CancelTimer(TimerEntry** entry);
 

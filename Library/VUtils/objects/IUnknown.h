@@ -12,6 +12,7 @@ struct InterfaceId {
   bool operator==(const InterfaceId&) const = default;
 };
 
+// No program calls this yet.
 inline bool VIsEqualGuid(const InterfaceId& a, const InterfaceId& b) {
   return a == b;
 }

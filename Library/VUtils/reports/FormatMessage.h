@@ -12,7 +12,7 @@
 template <class C = wchar_t>
 std::basic_string<C> VGetMessageTemplate(uint32_t* flags, const MessageModule& module, uint32_t id);
 
-// The template filled as VFormatTextArgs fills it.
+// The template filled as VFormatTextArgs fills it. No program calls these yet.
 template <class C = wchar_t>
 std::basic_string<C> VFormatMessageIdArgs(uint32_t flags, const MessageModule& module, uint32_t id,
                                           FormatArguments arguments) {

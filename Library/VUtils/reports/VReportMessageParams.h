@@ -45,6 +45,7 @@ class IReportMessageParams : public IUnknown {
   virtual const wchar_t* GetSingleLineTextTrimmed() const = 0;
   // The text and where it was reported, put together by the template `formatId`.
   virtual const wchar_t* GetTextWithSource(uint32_t formatId) const = 0;
+  // Of the text that was asked for last; 0 before. No program calls this yet.
   virtual size_t GetTextLength() const = 0;
 };
 

@@ -9,7 +9,7 @@
 //   ~ ~user            at the start: the home directory of the process's user, or of the one named
 //   %Y %y %M %D        year in four or two digits, month, day
 //   %h %m %s %t        hour, minute, second, milliseconds
-//   %P %F %S %H %C     values of the caller, below
+//   %P %F %S %H %C     values of the caller, below; no program gives any yet
 //   %%                 the character itself
 struct FileNameTemplateValues {
   const VSystemTime* when = nullptr;  // now, in UTC, when null

@@ -49,7 +49,7 @@ class VFile {
   using Opener = int (*)(const char* nativePath, int flags, mode_t mode);
   void SetOpener(Opener opener) { opener_ = opener; }
   void SetSecurityAttributes(const VSecurityAttributes& attributes) { attributes_ = attributes; }
-  // Without it, opening a file that is locked fails with msg::FileInUse.
+  // Without it, opening a file that is locked fails with msg::FileInUse. No program calls this yet.
   void SetLockWait(bool wait) { lockWait_ = wait; }
 
   // OpenAlways leaves EEXIST as the last error when the file was there.

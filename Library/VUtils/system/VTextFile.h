@@ -16,7 +16,8 @@ class VTextFile : public VFile {
   void SetEncoding(TextEncoding encoding) { encoding_ = encoding; }
   void SetLineEnd(LineEnd style) { lineEnd_ = style; }
   const char* GetLineEndText() const;
-  // Brackets every read and write by a record lock, for files that processes share.
+  // Brackets every read and write by a record lock, for files that processes share. No program
+  // calls this yet.
   void SetRegionLocking(bool on) { regionLocking_ = on; }
 
   using VFile::Open;

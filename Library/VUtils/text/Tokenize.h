@@ -33,6 +33,7 @@ bool VSplitStringQuoted(const wchar_t* text, VArray<VUnicodeString>& out, wchar_
 template <class C>
 void VSplitStdString(const std::basic_string<C>& text, std::vector<std::basic_string<C>>& out,
                      C delimiter);
+// No program calls this yet.
 template <class C>
 bool VSplitStdStringQuoted(const std::basic_string<C>& text, std::vector<std::basic_string<C>>& out,
                            C delimiter);
@@ -58,6 +59,7 @@ std::basic_string<C> VJoinStdStrings(const std::vector<std::basic_string<C>>& it
 template <class C>
 VBasicString<C> VQuoteString(const VBasicString<C>& text, const C* quotePair,
                              const C* specialCharacters);
+// No program calls this yet.
 template <class C>
 std::basic_string<C> VQuoteStdString(const std::basic_string<C>& text, const C* quotePair,
                                      const C* specialCharacters);
