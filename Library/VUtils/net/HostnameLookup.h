@@ -9,8 +9,9 @@
 int ResolveHostName(const char* host, uint16_t port, int protocol, HostnameResolution& result);
 int ResolveAddressName(const IInternetAddress* address, HostnameResolution& result);
 
-// Joins the first label of `requested` and the domain of `canonical`. False when both names have
-// the same first label, so that no alias is needed.
+// Joins the first label of `requested` and the domain of `canonical`: «www», found as
+// «web1.example.com», is also «www.example.com». False when both names have the same first label,
+// so that no alias is needed.
 bool MakeHostAlias(const char* requested, const char* canonical, VString& alias);
 
 // The message for a code of getaddrinfo() or getnameinfo().

@@ -29,7 +29,8 @@ class IReadFromSocketSink : public ISocketSink {
                           IInternetAddress* from) = 0;
 };
 
-// A sink that receives the result of Bind (asked for with QueryInterface).
+// A sink that receives the result of Bind, which then answers msg::IoPending (asked for with
+// QueryInterface).
 class IBindSocketSink : public IUnknown {
  public:
   static constexpr InterfaceId kInterfaceId = {3};
@@ -74,6 +75,8 @@ class ISocket : public IUnknown {
   virtual SocketStatus Listen(int backlog) = 0;
   virtual void Accept(void* context) = 0;
   virtual void Connect(void* context, IInternetAddress* address) = 0;
+  // Both also take a numeric address; ConnectToHost may need a Create before it then, ConnectByName
+  // never does. The observer, which may be null, gets the outcome of the name's look-up.
   virtual void ConnectToHost(void* context, const char* host, uint16_t port,
                              IHostnameResolverSink* observer) = 0;
   virtual void ConnectByName(void* context, const char* host, uint16_t port,

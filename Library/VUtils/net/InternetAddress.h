@@ -6,6 +6,7 @@
 AddressPointer CreateInternetAddressOfFamily(int family);
 AddressPointer CreateInternetAddress(const sockaddr* address, socklen_t length);
 AddressPointer CreateInternetAddressFromAddrInfo(const addrinfo* info);
+// An empty host gives the wildcard address.
 AddressPointer CreateInternetAddressFromText(const char* host, uint16_t port);
 AddressPointer CreateInternetAddressFromText(const wchar_t* host, uint16_t port);
 AddressPointer ParseInternetAddress(const char* text);  // with or without a port

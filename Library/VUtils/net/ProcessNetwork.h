@@ -7,5 +7,5 @@
 IHostnameResolver* GetServerHostnameResolver();
 void SetServerHostnameResolver(IHostnameResolver* resolver);
 
-// A new socket on the process's event loop.
+// A new socket on the process's event loop, to listen or to connect.
 SocketPointer CreateServerSocket();
