@@ -9,7 +9,7 @@
 // reports, and remove them before they go.
 class VReportMessageRouter {
  public:
-  size_t AddDestination(VReportMessageDestination* destination);
+  size_t AddDestination(VReportMessageDestination* destination);   // answers how many there are now
   void RemoveDestination(VReportMessageDestination* destination);  // every entry of it
   VReportMessageDestination* GetDestination(int index) const;      // null outside the list
   size_t GetDestinationCount() const { return destinations_.size(); }

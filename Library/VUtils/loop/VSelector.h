@@ -17,7 +17,7 @@ class VSelector : public ISelector, public IDeferredProcedureDispatcher {};
 }  // namespace Interface
 
 // The event loop of a process: poll() over registered descriptors, and work queued for its thread.
-// It keeps no timers and waits without limit; a signal, queued work or Wake() ends the wait.
+// It keeps no timers. A signal, queued work or Wake() ends its wait.
 //
 // Loops nest. A child has its own descriptors and queue, and the parent's RunOnce serves those too.
 // Code that must wait for one of the child's events runs the child alone, even from inside a

@@ -2,8 +2,8 @@
 
 #include <cerrno>
 
-// Each thread's last error is its errno. It holds a POSIX error number or one of the platform
-// layer's own codes (PlatformMessages.def); both are message identifiers.
+// Each thread's last error is its errno. It holds a POSIX error number or an identifier of
+// PlatformMessages.def; both are message identifiers.
 inline int VGetLastError() {
   return errno;
 }

@@ -20,7 +20,8 @@ struct MessageTableLanguage {
 inline constexpr uint32_t kEnglishUnitedStates = 0x409;
 inline constexpr uint32_t kFrenchCanada = 0xC0C;
 
-// Where texts are looked up. Languages are chosen at start-up, before other threads format.
+// Where texts are looked up. A language may only be selected at start-up, before other threads
+// format. No program does so yet: all their texts are English.
 struct MessageModule {
   std::vector<MessageTableLanguage> languages;
   uint32_t currentLanguage = 0;  // 0: none selected, the first one serves
@@ -42,7 +43,8 @@ bool VSetMessageLanguage(const char* localeName, MessageModule* module);
 // False when no language is selected.
 bool VGetMessageLanguage(uint32_t* languageId);
 bool VGetMessageLocaleName(std::string& out);  // no program calls this yet
-// As VSetMessageLanguage for the program's messages, falling back to English.
+// Selects French or English for the program's messages. False when there is no French: then English
+// is selected, and `selected` is unchanged.
 bool VSelectMessageLocale(const char* localeName, std::string& selected);
 
 // Switches the language for one scope. No program uses this yet.

@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/messages/MessageList.h"
 
-// What the platform layer leaves in the last error beside errno values.
+// What functions of VUtils leave in the last error beside errno values.
 namespace msg {
 #define MESSAGE(id, name, text) inline constexpr uint32_t name = id;
 #include "Library/VUtils/messages/PlatformMessages.def"

@@ -27,6 +27,7 @@ class IReportMessageParams : public IUnknown {
   virtual void SetMessageId(uint32_t id) = 0;  // keeps the inserts
   virtual int32_t GetTopic() const = 0;
   virtual void SetTopic(int32_t topic) = 0;
+  // The SFTP status, where the failure has one.
   virtual uint64_t GetExtraValue() const = 0;
   virtual void SetExtraValue(uint64_t value) = 0;
 
@@ -59,7 +60,7 @@ class VReportMessageParams : public VUnknown<IReportMessageParams> {
   VReportMessageParams& operator=(const VReportMessageParams& other) = default;
   VReportMessageParams& operator=(VReportMessageParams&& other) noexcept;
 
-  // For building one in an expression: Message(msg::X).With(path).With(error).
+  // For building one in an expression: VReportMessageParams(msg::X).With(path).
   template <class T>
   VReportMessageParams& With(const T& insert) {
     AddInsert(insert);

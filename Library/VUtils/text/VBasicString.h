@@ -56,6 +56,7 @@ class VBasicString {
   C* Unshare() { return GetBuffer(length()); }
   void SetLength(size_t n);
   void SetCapacity(size_t n);
+  // Room for so many more characters; a text that must grow gets `factor` times what it needs.
   void Reserve(size_t extra, size_t factor = 1);
   size_t GetCapacity() const { return buffer_->capacity; }
 
