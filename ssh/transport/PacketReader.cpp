@@ -37,12 +37,12 @@ PacketReader::Result PacketReader::Read(std::span<uint8_t> received) {
 
 PacketReader::Result PacketReader::ReadLength(std::span<uint8_t> received) {
   if (received.size() < kLengthSize) return Result::Incomplete;
-  const size_t blocks = keys_.cipher->DecryptLength(sequence_, received.data());
-  if (blocks == 0 || kLengthSize + blocks > GetLongestPacket() ||
-      blocks % keys_.cipher->GetBlockSize() != 0) {
+  const size_t rest = keys_.cipher->DecryptLength(sequence_, received.data());
+  if (rest == 0 || kLengthSize + rest > GetLongestPacket() ||
+      rest % keys_.cipher->GetBlockSize() != 0) {
     return Result::InvalidLength;
   }
-  length_ = kLengthSize + blocks;
+  length_ = kLengthSize + rest;
   return Result::Packet;
 }
 

@@ -7,8 +7,8 @@
 
 namespace SSH2 {
 
-// The length of the whole packet without its tag.
-static size_t AddPadding(size_t payloadLength, const PacketKeys& keys) {
+// With padding, but without the tag.
+static size_t GetPacketLength(size_t payloadLength, const PacketKeys& keys) {
   const size_t block = keys.cipher->GetBlockSize();
   const size_t apart = keys.IsLengthApart() ? kLengthSize : 0;
   const size_t least = kHeaderSize + payloadLength + kLeastPadding - apart;
@@ -19,7 +19,7 @@ size_t PacketWriter::Prepare(const ISSHPacket& packet, size_t payloadLength) {
   compressed_.clear();
   payloadLength_ = payloadLength;
   if (compressor_ && !compressor_->IsDelayed() && !Compress(packet, payloadLength)) return 0;
-  return AddPadding(payloadLength_ + packet.GetExtraPadding(), keys_) + keys_.GetTagLength();
+  return GetPacketLength(payloadLength_ + packet.GetExtraPadding(), keys_) + keys_.GetTagLength();
 }
 
 bool PacketWriter::Compress(const ISSHPacket& packet, size_t payloadLength) {
@@ -33,7 +33,7 @@ bool PacketWriter::Compress(const ISSHPacket& packet, size_t payloadLength) {
 }
 
 bool PacketWriter::Write(const ISSHPacket& packet, uint8_t* out) {
-  const size_t length = AddPadding(payloadLength_ + packet.GetExtraPadding(), keys_);
+  const size_t length = GetPacketLength(payloadLength_ + packet.GetExtraPadding(), keys_);
   const size_t padding = length - kHeaderSize - payloadLength_;
   StoreBig(out, static_cast<uint32_t>(length - kLengthSize));
   out[kLengthSize] = static_cast<uint8_t>(padding);
