@@ -73,7 +73,7 @@ class HostKeyTest(keyassist.SshdTest):
         options = ("--pw secret --noprompt "
                    "--hostkeyalgorithm ecdsa-sha2-nistp256-cert-v01@openssh.com")
         self.logs_in(server, options, "Accepted password", host="db.corp.test")
-        self.fails(server.port, options, "trusted certificate authority", host="www.corp.test")
+        self.fails(server.port, options, "issued for another host", host="www.corp.test")
         self.fails(server.port, options, "does not contain an entry", host="db.other.test")
 
 
