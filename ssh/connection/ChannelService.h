@@ -24,6 +24,7 @@ class ChannelService : public Service {
  public:
   virtual ChannelPointer CreateChannel() = 0;  // for an open of our own
   // For this connection alone. Once it has a type of its own, the process-wide ones don't count.
+  // No program calls this yet.
   void RegisterChannelType(const char* type, ChannelSinkFactory factory);
 
  protected:

@@ -56,7 +56,7 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   const VString& GetTargetHost() const { return target_.host; }  // an address or a name
   uint16_t GetTargetPort() const { return target_.port; }
   // «forwarded-tcpip» names no target: the sink chooses one by the address at which the peer
-  // accepted the connection.
+  // accepted the connection. No program calls these two yet.
   const VString& GetSourceHost() const { return source_.host; }
   uint16_t GetSourcePort() const { return source_.port; }
   void SetTarget(const VString& host, uint16_t port);

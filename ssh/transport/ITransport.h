@@ -32,6 +32,7 @@ class ITransport : public IUnknown {
   // Waits for a busy service, unless forced.
   virtual void Close(bool force) = 0;
   virtual void SendIgnore(size_t size) = 0;
+  // No program calls this yet.
   virtual void SendDebug(bool alwaysDisplay, const wchar_t* message, const char* language) = 0;
 
   // True with the peer's host name when it is known already; otherwise `sink` is called later.
@@ -42,6 +43,7 @@ class ITransport : public IUnknown {
   virtual uint64_t GetBytesReceived() const = 0;
   virtual bool GetCiphers(VString* send, VString* receive) const = 0;
   virtual bool GetRemoteIdentification(VString& out) const = 0;
+  // No program calls this yet.
   virtual bool GetRemoteSoftware(VString& name, VString& version) const = 0;
   virtual bool GetServerSigAlgs(VString& out) const = 0;
   virtual void SetIdentification(const char* text) = 0;
