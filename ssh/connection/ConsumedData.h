@@ -8,7 +8,7 @@
 
 namespace SSH2 {
 
-// Counts the bytes that a channel's user has taken, until they are given back to the window: once
+// Counts the bytes that a channel's sink has taken, until they are given back to the window: once
 // they are more than half of it, so that the peer gets few messages and never has to stop sending,
 // or after a second, as a sign of life on a slow connection.
 class ConsumedData {

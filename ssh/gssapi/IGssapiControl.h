@@ -14,8 +14,8 @@ class IGssapiControl {
  public:
   virtual ~IGssapiControl() = default;
   virtual GssapiDelegation GetDelegation() = 0;  // of a client's credentials to the server
-  // The server's name, in which $(HOST), $(PORT) and $(FQDN) are replaced. None: the user
-  // cancelled.
+  // A pattern for the server's name: the caller replaces $(HOST), $(PORT) and $(FQDN) in it. None:
+  // the user cancelled.
   virtual std::optional<VUnicodeString> GetServicePrincipalName() = 0;
 };
 

@@ -55,7 +55,7 @@ constexpr Method kMethods[] = {
     {"curve25519-sha256@libssh.org", "sha256", Curve25519},
 };
 
-// Each exists once for every mechanism, whose ending completes the name.
+// Each exists once for every mechanism, whose identifier gives the name's ending (RFC 4462).
 constexpr Method kGssapiMethods[] = {
     {"gss-group16-sha512-", "sha512", PrimeField<4096>},
     {"gss-group14-sha256-", "sha256", PrimeField<2048>},

@@ -56,7 +56,7 @@ class IPacketPump : public IRemoteCapabilities, public IDebugOutput {
   virtual IUnknown* GetClientObject() const = 0;
   virtual void SetClientFlag() = 0;  // a smart card took part in the log-in
   virtual int GetProtocolVersion() const { return 2; }
-  // Lowers a channel's maximum packet size to what this transport can send.
+  // Lowers a channel's maximum packet size if this transport compresses.
   virtual uint32_t ClampMaxPacketSize(uint32_t size) const { return size; }
 };
 

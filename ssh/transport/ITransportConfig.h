@@ -22,7 +22,7 @@ class ITransportConfig : public IUnknown {
   virtual bool IsSshRsaAllowed() = 0;      // signatures with SHA-1
   virtual VString GetServerSigAlgs() = 0;  // what a server tells its clients
   virtual bool ForceUtf8() { return false; }
-  virtual int GetChannelLimit() { return 0; }
+  virtual int GetChannelLimit() { return 0; }  // 0: the default limit
   // The loop to which the look-up of GetRemoteFQDN returns; null for the process's own.
   virtual IDeferredProcedureDispatcher* GetLookupDispatcher() { return nullptr; }
 
@@ -30,7 +30,7 @@ class ITransportConfig : public IUnknown {
   virtual bool GetRemoteAddress(VString* /*host*/, uint16_t* /*port*/) { return false; }
   virtual VUnicodeString GetHostKeyDatabasePath() { return {}; }  // folders joined by ";"
   virtual bool OrderHostKeysByKnownKeys() { return false; }
-  virtual void DeprecateDss() {}
+  virtual void DeprecateDss() {}                        // no program implements this yet
   virtual uint32_t GetMaxPacketSize() { return 4096; }  // in both directions; SSH-1 only
 };
 

@@ -99,6 +99,7 @@ void KexDriver::OnKexInit(SSHPacket& packet, uint32_t sequence) {
   }
 
   method_.Release();
+  // Also makes the method: the negotiation calls this for the one that it has chosen.
   const auto needsNoHostKey = [this](const VString& name) {
     method_ = CreateKexMethod(name.c_str(), *this);
     return method_ && method_->AllowsNullHostKey();
