@@ -140,7 +140,7 @@ bool PublicKeyFolder::Next(std::unique_ptr<SSH2::PublicKey>& key) {
       key = store_->GetKey();
       if (key && !IsCertificate(*key)) return true;
       key.reset();
-      hasRefused_ = true;  // the line has a certificate, or a key that isn't valid here or now
+      hasRefused_ = true;  // a certificate, an unreadable line, or one with an unsupported option
     }
     store_.Release();
     if (!MoveToNextFile()) return false;
