@@ -37,7 +37,7 @@ static uint32_t TestConfiguration(VServerUnix& server, bool isForReload, DaemonL
 
 // Asks the running daemon to read its configuration anew.
 static uint32_t SignalDaemon(const VServerUnix& server, const wchar_t* program, DaemonLog& log) {
-  const VUnicodeString pidFile = server.GetPidFile();
+  const VUnicodeString pidFile = server.ChoosePidFile();
   const pid_t pid = ReadPidFile(pidFile);
   if (pid == 0) return log.Fail(VReportMessageParams(msg::PidFileNotReadable).With(pidFile));
 

@@ -72,13 +72,13 @@ uint32_t VServerUnix::Run(const std::function<void()>& onServing) {
   return error;
 }
 
-VUnicodeString VServerUnix::GetPidFile() const {
+VUnicodeString VServerUnix::ChoosePidFile() const {
   return servicePidFile_.IsEmpty() ? GetPidFilename() : servicePidFile_;
 }
 
 // False if the file can't be written and systemd waits for it.
 bool VServerUnix::WritePidFile() {
-  pidFile_ = GetPidFile();
+  pidFile_ = ChoosePidFile();
   if (pidFile_.IsEmpty() || ::WritePidFile(pidFile_)) return true;
   VReportMessageParams message(msg::PidFileNotCreated);
   const uint32_t cause = static_cast<uint32_t>(VGetLastError());

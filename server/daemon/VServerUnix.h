@@ -29,7 +29,7 @@ class VServerUnix : public VServer {
 
   // The file for the master's process number: the one that systemd names for the service, else that
   // of the configuration.
-  VUnicodeString GetPidFile() const;
+  VUnicodeString ChoosePidFile() const;
 
   // ITervox
   void RegisterChild(pid_t pid, IChildNotify* sink) override;
