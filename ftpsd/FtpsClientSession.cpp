@@ -80,7 +80,7 @@ void FtpsClientSession::LoginWithCertificate(const VUnicodeString& user,
 }
 
 void FtpsClientSession::RefuseCertificate() {
-  wasGuess_ = true;
+  countsAsFailure_ = true;
   GetUser()->LogAuthenticationRejected(*this, loginMethod_);
   RefuseLogin(VReportMessageParams(msg::FtpLoginAccessDenied).With(GetUser()->GetDisplayName()));
 }
@@ -89,7 +89,7 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
   const auto deny = [this](uint32_t id, uint32_t forClient = 0) {
     RefuseLogin(VReportMessageParams(id).With(GetUser()->GetDisplayName()), forClient);
   };
-  wasGuess_ = result.IsGuess();
+  countsAsFailure_ = result.CountsAsFailure();
   switch (result.outcome) {
     case LoginOutcome::NameDenied:
     case LoginOutcome::NotConfigured:

@@ -34,7 +34,7 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
   void Login(const VUnicodeString& user, const VString& password) override;
   void LoginWithCertificate(const VUnicodeString& user,
                             const PeerCertificateStatus& certificate) override;
-  bool OnLoginFailed() override { return wasGuess_ && RecordLoginFailure(); }
+  bool OnLoginFailed() override { return countsAsFailure_ && RecordLoginFailure(); }
   void Logout() override;
   VirtualFileSystem* GetVirtualFileSystem() const override { return files_.Get(); }
   VUnknownPointer<IWrapperSocket> CreateThrottle() override;
@@ -49,7 +49,7 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
   FtpsListenSocketInfo settings_;
   std::unique_ptr<FtpCommandProcessor> processor_;  // null until the connection has been checked
   const char* loginMethod_ = nullptr;
-  bool wasGuess_ = false;  // whether the last refused log-in counts as a failure
+  bool countsAsFailure_ = false;  // the last refused log-in
   bool haveLoginTriggersRun_ = false;
   VUnknownPointer<VirtualFileSystem> files_;  // null unless a user is logged in
 };

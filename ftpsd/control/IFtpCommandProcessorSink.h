@@ -36,8 +36,8 @@ class IFtpCommandProcessorSink {
   virtual void Login(const VUnicodeString& user, const VString& password) = 0;
   virtual void LoginWithCertificate(const VUnicodeString& user,
                                     const PeerCertificateStatus& certificate) = 0;
-  // Counts the failure if it may have been a guess (LoginResult::IsGuess). Returns true if the
-  // client can't try again.
+  // Counts the refusal, unless the server was at fault (LoginResult::CountsAsFailure). Returns true
+  // if the client can't try again.
   virtual bool OnLoginFailed() = 0;
   virtual void Logout() = 0;
   // Null unless a user is logged in.

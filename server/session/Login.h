@@ -27,7 +27,7 @@ struct LoginResult {
 
   // Whether the refusal counts as a wrong password. Scripts repeat a log-in with the right password
   // until the server is ready, and must not be banned for it.
-  bool IsGuess() const {
+  bool CountsAsFailure() const {
     return outcome != LoginOutcome::Allowed && outcome != LoginOutcome::NotConfigured &&
            outcome != LoginOutcome::Unavailable;
   }
