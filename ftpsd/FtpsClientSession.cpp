@@ -69,7 +69,7 @@ void FtpsClientSession::LoginWithCertificate(const VUnicodeString& user,
     return RefuseCertificate();
   }
   // The user's sub-configuration may name the folder with the user's keys.
-  if (!ApplyUserSubconfiguration()) return ContinueLogin({LoginOutcome::NotConfigured});
+  if (!ApplyUserSubconfiguration()) return ContinueLogin({LoginOutcome::BadSubconfiguration});
   VBasicBuffer der(0);
   if (certificate.certificate->GetDer(der) &&
       CheckCertificateKey({static_cast<const uint8_t*>(der.GetData()), der.GetDataLength()},
@@ -92,7 +92,7 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
   countsAsFailure_ = result.CountsAsFailure();
   switch (result.outcome) {
     case LoginOutcome::NameDenied:
-    case LoginOutcome::NotConfigured:
+    case LoginOutcome::BadSubconfiguration:
       // FtpUserDenied ends the connection, unless the client may go on with a password.
       return deny(msg::FtpUserDenied, msg::FtpServiceDenied);
     // After LoginDenied and ServiceDenied, the client gets the same reply as for a wrong password.

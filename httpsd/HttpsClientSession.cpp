@@ -76,8 +76,8 @@ void HttpsClientSession::LogInWithPassword(const VUnicodeString& name, const VSt
   const LoginResult result = CommonClientSession::LogInWithPassword(name, password, kHttpsLogin);
   if (result.outcome != LoginOutcome::Allowed) {
     LogRefusal(result);
-    const bool isFinal =
-        result.outcome == LoginOutcome::NameDenied || result.outcome == LoginOutcome::NotConfigured;
+    const bool isFinal = result.outcome == LoginOutcome::NameDenied ||
+                         result.outcome == LoginOutcome::BadSubconfiguration;
     if (isFinal) return done(Verdict::RefusedForGood);
     if (result.outcome == LoginOutcome::Unavailable) return done(Verdict::LoginsDisabled);
     return done(RecordLoginFailure() ? Verdict::TooManyRetries : Verdict::Refused);

@@ -29,7 +29,7 @@ LoginResult CommonClientSession::LogIn(const char* method, const LoginService& s
 }
 
 LoginResult CommonClientSession::TryToLogIn(const char* method, const LoginService& service) {
-  if (!ApplyUserSubconfiguration()) return {LoginOutcome::NotConfigured};
+  if (!ApplyUserSubconfiguration()) return {LoginOutcome::BadSubconfiguration};
   VReportMessageParams report;
   switch (user_->LogIn(*this, /*partial=*/false, method, service.pamService, report)) {
     case AccountOutcome::Allowed:
@@ -48,7 +48,7 @@ LoginResult CommonClientSession::TryToLogIn(const char* method, const LoginServi
 }
 
 LoginOutcome CommonClientSession::FindRefusal(const LoginService& service) {
-  if (!ApplyUserSubconfiguration()) return LoginOutcome::NotConfigured;
+  if (!ApplyUserSubconfiguration()) return LoginOutcome::BadSubconfiguration;
   VReportMessageParams ignored;  // CheckRootLogin logs the refusal
   if (!user_->CheckRootLogin(*this, ignored) || IsUserBarred()) return LoginOutcome::LoginDenied;
   // An unknown name isn't refused here but by the check of the password, so that the client can't

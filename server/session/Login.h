@@ -12,9 +12,11 @@ enum class LoginOutcome {
   Allowed,
   NameDenied,  // by "Deny Users File", or the client is banned
   WrongPassword,
-  NotConfigured,   // the user's sub-configuration is unusable: the session must end
-  Unavailable,     // temporarily: /etc/nologin exists, or PAM fails to start or to open a session
-  AccountRefused,  // by PAM, or by "Deny Root" if the log-in had no password
+  BadSubconfiguration,  // the user's file can't be read or has an error: the session must end
+  Unavailable,  // temporarily: /etc/nologin exists, or PAM fails to start or to open a session
+  // By PAM, or because the account can't be found. If the log-in has no password, also by "Deny
+  // Root".
+  AccountRefused,
   // By "Deny Root", the user's own connection filters, or the log-in right of "Access Control". The
   // client gets the answer to a wrong password: any other would tell it that the password is right.
   LoginDenied,
@@ -28,7 +30,7 @@ struct LoginResult {
   // Whether the refusal counts as a wrong password. Scripts repeat a log-in with the right password
   // until the server is ready, and must not be banned for it.
   bool CountsAsFailure() const {
-    return outcome != LoginOutcome::Allowed && outcome != LoginOutcome::NotConfigured &&
+    return outcome != LoginOutcome::Allowed && outcome != LoginOutcome::BadSubconfiguration &&
            outcome != LoginOutcome::Unavailable;
   }
 };

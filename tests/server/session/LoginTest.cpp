@@ -71,7 +71,7 @@ TEST_F(LoginTest, ARefusalLeavesNobodyLoggedIn) {
   const std::pair<const char*, LoginOutcome> cases[] = {
       {"AccessControl {login{AllowUsers{*}}}", LoginOutcome::ServiceDenied},
       {"AccessControl {sftp{AllowUsers{*}}}", LoginOutcome::LoginDenied},
-      {"DenyRoot maybe", LoginOutcome::NotConfigured},
+      {"DenyRoot maybe", LoginOutcome::BadSubconfiguration},
   };
   for (const auto& [subconfiguration, outcome] : cases) {
     WriteTestFile(folder_ / "sub", subconfiguration);
