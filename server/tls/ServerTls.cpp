@@ -9,7 +9,7 @@ void CarryTlsMessages() {
   CarryMessages({kTlsMessages, kServerTlsMessages});
 }
 
-bool LoadListenCertificate(const ListenAddress& address, uint32_t ignoredMessage,
+bool LoadListenCertificate(const ListenAddress& address, uint32_t failureMessage,
                            CertificatePointer& certificate) {
   certificate.Release();
   if (address.certificatePath.IsEmpty()) {
@@ -22,7 +22,7 @@ bool LoadListenCertificate(const ListenAddress& address, uint32_t ignoredMessage
     ReportMessage(certificate ? topic::kInformation : topic::kError, result);
   if (warning.GetMessageId() != 0) ReportMessage(topic::kWarning, warning);
   if (certificate) return true;
-  Report(topic::kError, ignoredMessage, address.address, address.certificatePath);
+  Report(topic::kError, failureMessage, address.address, address.certificatePath);
   return false;
 }
 

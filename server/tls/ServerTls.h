@@ -9,9 +9,9 @@
 void CarryTlsMessages();  // registers the texts of this room and of the TLS library
 
 // Loads the certificate of a listen address, and logs the outcome. If the address names none,
-// `certificate` is null. Returns false if loading fails, and logs `ignoredMessage`: the daemon must
+// `certificate` is null. If loading fails, logs `failureMessage` and returns false: the daemon must
 // then ignore the address.
-bool LoadListenCertificate(const ListenAddress& address, uint32_t ignoredMessage,
+bool LoadListenCertificate(const ListenAddress& address, uint32_t failureMessage,
                            CertificatePointer& certificate);
 
 // The protocol bits of "Enabled TLS Versions", or TLS 1.2 and 1.3 if that option is malformed.
