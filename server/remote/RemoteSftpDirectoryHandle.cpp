@@ -62,7 +62,7 @@ void RemoteSftpDirectoryHandle::Proceed() {
   });
 }
 
-// Clients and the server's own walks through trees join these names to paths, which must stay
+// Clients and this daemon's own walks through trees join these names to paths, which must stay
 // within the directory. They leave out "..", which every listing has.
 static bool IsName(std::string_view name) {
   return !name.empty() && name.find('/') == name.npos && name.find('\0') == name.npos &&

@@ -56,6 +56,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
  private:
   using Self = VUnknownPointer<SftpVirtualRootConnection>;
 
+  // Idle: not connected.
   enum class RemoteRootState { Idle, Connecting, OpeningFileSystem, Ready, FileSystemClosed };
   // Called once: with success when the channel is ready, or with the reason why it won't be.
   using QueuedRequest = std::function<void(const Status&)>;

@@ -160,19 +160,19 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
     };
     SftpAttrib wanted = attributes;
     wanted.permissions &= ~S_ISUID;
-    const bool keepsFolders =
+    const bool keepsFolderAccess =
         wanted.SetsAccess() && !files_->MayChangeFolderAccess(/*areLocal=*/false);
     const bool setsGroupId = wanted.Has(sftp_attr::kPermissions) && wanted.permissions & S_ISGID;
-    if (!setsGroupId && !keepsFolders) return change(wanted);
-    // S_ISGID on a folder only hands on the folder's group, so clients may set it. `keepsFolders`
-    // is set because a folder may be another user's root.
+    if (!setsGroupId && !keepsFolderAccess) return change(wanted);
+    // S_ISGID on a folder only hands on the folder's group, so clients may set it. A folder that
+    // may be another user's root keeps its mode and owner.
     channel_->LStat(there, sftp_attr::kPermissions,
                     [=](const SftpReport& report, const auto& found) {
                       if (!found) return answer(ToStatus(report));
                       const bool isFolder = found->type == SftpFileType::Directory;
                       SftpAttrib changes = wanted;
                       if (!isFolder) changes.permissions &= ~kIdentityBits;
-                      if (isFolder && keepsFolders) changes.DropAccess();
+                      if (isFolder && keepsFolderAccess) changes.DropAccess();
                       change(changes);
                     });
   });
