@@ -14,7 +14,7 @@ class FtpSslServerUnix final : public VServerUnix {
  private:
   uint32_t RegisterServices() override { return 0; }
   uint32_t PrepareDaemon() override;
-  void OnSettingsApplied() override { ReportNoFipsMode(); }
+  void OnSettingsApplied() override { ReportNonFipsMode(); }
   std::vector<ListenEntry> GetListenEntries(const KovelConfig& config) override;
   void OnReloaded() override { RefreshListenSockets(); }
   VUnknownPointer<CommonClientSession> CreateClientSession() override;

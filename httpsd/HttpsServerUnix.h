@@ -18,7 +18,7 @@ class HttpsServerUnix final : public VServerUnix {
   uint32_t PrepareDaemon() override;
   void OnReloaded() override;
   void OnStop() override { sweepTimer_.Cancel(); }
-  void OnSettingsApplied() override { ReportNoFipsMode(); }
+  void OnSettingsApplied() override { ReportNonFipsMode(); }
   // "Maximum Total Connections" doesn't hold here: a browser opens many connections for one page.
   bool IsConnectionLimitReached(size_t) const override { return false; }
 

@@ -106,7 +106,7 @@ void VServer::CloseRemoteSyslog() {
   remoteSyslog_.Release();
 }
 
-void VServer::ReportNoFipsMode() const {
+void VServer::ReportNonFipsMode() const {
   Report(topic::kInformation, msg::NormalMode, GetProductTitle());
 }
 

@@ -81,7 +81,7 @@ class VServer : public VUnknown<Interface::VServer> {
   virtual bool IsConnectionLimitReached(size_t connections) const;
 
   KovelConfig& GetOwnConfig() { return *config_; }
-  void ReportNoFipsMode() const;
+  void ReportNonFipsMode() const;
 
   // Listens on the addresses of GetListenEntries. Returns 0, or a message if there are none, or if
   // none can be opened.

@@ -40,7 +40,7 @@ void TervoxServerUnix::RefreshFilters() {
 }
 
 uint32_t TervoxServerUnix::RegisterServices() {
-  ReportNoFipsMode();
+  ReportNonFipsMode();
   primes_.Load(VString(GetServerConfig()->KeyExchangeMethods));
   RegisterAuthenticationService();
   RegisterAuthenticators();
