@@ -29,7 +29,7 @@ void ScpClient::Send(std::string_view text) {
   constexpr size_t kMostWaiting = 1 << 20;
   if (!channel_) return;
   waiting_ += text;
-  OnWindowAdjust();
+  SendWaiting();
   if (waiting_.size() <= kMostWaiting) return;
   // The client goes on sending records without reading the answers, which would fill the memory.
   waiting_.clear();
@@ -37,7 +37,7 @@ void ScpClient::Send(std::string_view text) {
   End();
 }
 
-void ScpClient::OnWindowAdjust() {
+void ScpClient::SendWaiting() {
   if (!channel_ || waiting_.empty()) return;
   const auto* const bytes = reinterpret_cast<const uint8_t*>(waiting_.data());
   waiting_.erase(0, channel_->SendData({bytes, waiting_.size()}));

@@ -20,7 +20,7 @@ class ScpClient {
   void Acknowledge(size_t size);    // gives consumed bytes back to the window
 
   // ---- Output. ----
-  // What exceeds the client's window is queued until OnWindowAdjust.
+  // What exceeds the client's window is queued until SendWaiting.
   void Send(std::string_view text);
   void SendOk() { Send({"", 1}); }
   // Whether nothing waits for the window, and the transport's queue is short. Check this before
@@ -30,7 +30,7 @@ class ScpClient {
   SSH2::SSHPacketPointer CreateDataPacket(uint32_t* length);
   void SendPacket(const SSH2::SSHPacketPointer& packet) { channel_->SendPacket(packet); }
 
-  void OnWindowAdjust();
+  void SendWaiting();  // called when the window has grown
   void OnPacketSent(uint64_t size) { unsent_ -= size; }
 
   // ---- Failures. ----

@@ -89,7 +89,7 @@ void ScpSubsystem::OnChannelReceive(SSHPacket::Bytes data, SSHPacket&) {
 
 void ScpSubsystem::OnWindowAdjust() {
   const SSH2::OutputHold hold(pump_);
-  client_.OnWindowAdjust();
+  client_.SendWaiting();
   if (transfer_) transfer_->Continue();
 }
 
