@@ -95,6 +95,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void AnswerClose(uint32_t id, SSHPacket& request);
   void AnswerRead(uint32_t id, SSHPacket& request);
   void AnswerWrite(uint32_t id, SSHPacket& request);
+  void AnswerSync(uint32_t id, SSHPacket& request);
   void AnswerFStat(uint32_t id, SSHPacket& request);
   void AnswerFSetStat(uint32_t id, SSHPacket& request);
   void AnswerReadDirectory(uint32_t id, SSHPacket& request);
@@ -123,8 +124,6 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void AnswerSymlink(uint32_t id, SSHPacket& request);
   void AnswerLink(uint32_t id, SSHPacket& request);
   void AnswerHardLink(uint32_t id, SSHPacket& request);
-  void AnswerAccountNames(uint32_t id, SSHPacket& request);
-  void AnswerSync(uint32_t id, SSHPacket& request);
   void AnswerRealpath(uint32_t id, SSHPacket& request);
   uint32_t ReadWantedAttributes(SSHPacket& request) const;
   AttribCompletion MakeStatAnswer(uint32_t id, const VString& path);
@@ -137,6 +136,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void AnswerSpaceAvailable(uint32_t id, SSHPacket& request);
   void AnswerStatvfs(uint32_t id, SSHPacket& request);
   void AnswerLimits(uint32_t id, SSHPacket& request);
+  void AnswerAccountNames(uint32_t id, SSHPacket& request);
   void AnswerVolumeInformation(uint32_t id, SSHPacket& request);
   void AnswerHomeDirectory(uint32_t id, SSHPacket& request);
   void AnswerCopyFile(uint32_t id, SSHPacket& request);
