@@ -51,8 +51,8 @@ class PamAuthenticator final : public Authenticator {
   PamSession pamForNobody_;  // for internal users and barred ones
   // Set by the thread, and read once it has ended.
   bool isInternalPasswordGiven_ = false;
-  // The failure doesn't count: the answers were right, but PAM's check of the account has failed,
-  // or an expired password wasn't changed.
+  // The failure doesn't count: the answers were right, but PAM was unable to check the account, or
+  // an expired password wasn't changed.
   bool isFailureForgiven_ = false;
 
   std::mutex mutex_;  // guards the members below

@@ -1,7 +1,7 @@
 #include "server/tervoxd/sftp/ReplyBuffers.h"
 
 static constexpr size_t kSmallestReused = 16 * 1024;
-static constexpr size_t kMostKept = 160;  // more than the replies of 32 KiB that can be unsent
+static constexpr size_t kMostKept = 160;  // so many replies of 32 KiB are never unsent at once
 static constexpr size_t kKeptWhenIdle = 4;
 
 static bool HasOneReference(SSH2::SSHPacket& packet) {

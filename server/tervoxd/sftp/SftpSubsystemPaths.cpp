@@ -94,7 +94,8 @@ void SftpSubsystem::AnswerSetStat(uint32_t id, SSHPacket& request) {
   if (version_ >= 5 && attributes.flags & ~kAcceptedAttributes) {
     return SendStatus(id, Status(EOPNOTSUPP));
   }
-  // Uploads are logged with the file's real path. With the same path here, one search finds both.
+  // Uploads are logged with the file's real path. With the same path here, one search of the log
+  // finds both.
   const bool isLogged = attributes.SetsAccess() || attributes.Has(sftp_attr::kSize);
   VirtualFileSystem::RealPath at;
   const bool isFound = isLogged && files_->VirtualToRealPath(path, at);

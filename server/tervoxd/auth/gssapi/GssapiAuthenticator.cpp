@@ -12,6 +12,7 @@ using SSH2::SSHPacket;
 static constexpr const char* kMethods[] = {SSH2::kGssapiKeyex, SSH2::kGssapiWithMic,
                                            SSH2::kGssapiWithoutMic};
 
+// An empty list leaves the methods to sub-configurations, which may allow these three.
 static bool IsGssapiWanted() {
   const auto config = GetServerConfig();
   const VStringArray& allowed = config->AuthenticationsAllowed.GetValue();
