@@ -9,7 +9,8 @@
 // The status byte that answers a record. A line of text follows kScpWarning and kScpFatal.
 enum ScpStatus : char { kScpOk = 0, kScpWarning = 1, kScpFatal = 2 };
 
-// The channel of a transfer: ordered output, error lines and the exit status.
+// The client of a transfer, reached through its channel: ordered output, error lines and the exit
+// status.
 class ScpClient {
  public:
   // `sender` is notified when the transport has written a packet of file data.
@@ -30,7 +31,7 @@ class ScpClient {
   SSH2::SSHPacketPointer CreateDataPacket(uint32_t* length);
   void SendPacket(const SSH2::SSHPacketPointer& packet) { channel_->SendPacket(packet); }
 
-  void SendWaiting();  // called when the window has grown
+  void SendWaiting();  // call it when the window has grown
   void OnPacketSent(uint64_t size) { unsent_ -= size; }
 
   // ---- Failures. ----
