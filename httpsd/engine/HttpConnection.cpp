@@ -79,7 +79,7 @@ void HttpConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t) {
   if (state_ == State::Closed) return;
   if (onLimitUpdated_) UpdateBandwidthLimit(std::exchange(onLimitUpdated_, nullptr));
   owner_->OnWritten();
-  if (state_ == State::Writing && writes_ == 0) ShutDown();
+  if (state_ == State::Draining && writes_ == 0) ShutDown();
 }
 
 void HttpConnection::UpdateBandwidthLimit(std::function<void()> done) {
@@ -99,7 +99,7 @@ void HttpConnection::UpdateBandwidthLimit(std::function<void()> done) {
 void HttpConnection::CloseAfterWrites() {
   if (state_ == State::Connecting) return Close();
   if (!IsOpen()) return;
-  state_ = State::Writing;
+  state_ = State::Draining;
   if (writes_ == 0) ShutDown();
 }
 

@@ -52,7 +52,7 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   void Disconnect(uint32_t status);
 
  private:
-  enum class State { Connecting, Open, Writing, ShuttingDown, Lingering, Closed };
+  enum class State { Connecting, Open, Draining, ShuttingDown, Lingering, Closed };
 
   void OnConnect(void* context, SocketStatus status) override;
   void OnRead(void* context, SocketStatus status, IBuffer* buffer) override;
