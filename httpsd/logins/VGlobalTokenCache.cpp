@@ -82,7 +82,7 @@ class VGlobalTokenCache::Access {
     });
   }
 
-  TokenRecord* FindWaiting(std::string_view passwordToken) const {
+  TokenRecord* FindUnused(std::string_view passwordToken) const {
     return data_->records.Find([this, passwordToken](const TokenRecord& record) {
       return record.state == TokenRecord::State::Live && record.login.outlivesConnections &&
              passwordToken == std::string_view(record.token, kTokenLength) &&
@@ -226,7 +226,7 @@ std::optional<VGlobalTokenCache::Hold> VGlobalTokenCache::TakeToken(std::string_
                                                                     pid_t process,
                                                                     EndedList& ended) {
   const Access tables(*this);
-  TokenRecord* const record = tables ? tables.FindWaiting(token) : nullptr;
+  TokenRecord* const record = tables ? tables.FindUnused(token) : nullptr;
   if (!record) return {};
   tables.EndIfExpired(*record, ended);
   TokenConnection* const connection = tables.FindFreeConnection();
