@@ -51,8 +51,8 @@ static bool ServeAlike(const ListenEntry& one, const ListenEntry& other) {
 
 void HttpsServerUnix::OnReloaded() {
   WarnOfKeptSockets(ServeAlike);
-  // A new watch tells the present connections to end. A proxy keeps its connections and sends the
-  // requests of all users on them, which would otherwise be served with the old configuration.
+  // Tells the present connections to end. A proxy keeps its connections and sends the requests of
+  // all users on them, which would otherwise be served with the old configuration.
   if (tokens_.GetMasterWatch().Begin()) return;
   ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(VGetLastError())));
 }

@@ -25,7 +25,7 @@ class IHttpProcessorSink {
                                  VerdictCompletion done) = 0;
   // Takes over a log-in from another connection, if the user may still log in.
   virtual void AdoptLogin(const SharedLogin& login, VerdictCompletion done) = 0;
-  virtual void ClearLoggedOn() = 0;
+  virtual void ClearLoggedOn() = 0;  // logs the user off, and keeps the connection
   virtual SocketPointer LimitBandwidth(ISocket* socket) = 0;  // null: the user has no limit
 
  protected:

@@ -18,7 +18,7 @@ class IAuthorizationProcessorSink {
   // Refused: the caller must answer. Answered: the client has got an error.
   enum class Adoption { LoggedOn, Refused, Answered };
   virtual void AdoptLogin(const SharedLogin& login, std::function<void(Adoption)> done) = 0;
-  virtual void ClearLoggedOn() = 0;
+  virtual void ClearLoggedOn() = 0;  // logs the user off, and keeps the connection
 
  protected:
   ~IAuthorizationProcessorSink() = default;

@@ -5,8 +5,7 @@
 #include <functional>
 
 // Tells the processes of connections that the master which forked them has ended, or has reloaded
-// its configuration. They then close their connections: a master that starts later doesn't share
-// their log-ins.
+// its configuration. They then close their connections.
 class MasterWatch {
  public:
   // The master calls this at its start and at each reload. After a failure, nothing has changed,

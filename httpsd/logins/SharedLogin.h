@@ -45,7 +45,7 @@ struct SharedLogin {
   // From then on, no other connection can take over a log-in by password: the password must be
   // checked again. 0 for other log-ins.
   time_t passwordExpiry = 0;
-  uint32_t idleSeconds = 0;  // 0: no limit
+  uint32_t idleSeconds = 0;  // how long the log-in may be idle; 0: no limit
   time_t lastActivity = 0;
   time_t hardExpiry = 0;
 };

@@ -32,7 +32,7 @@ class TokenManager {
   std::optional<TokenEnd> BeginRequest();  // returns why the token has ended, if it has
   void EndRequest();
   using Leaving = VGlobalTokenCache::Leaving;
-  void RemoveConnection(Leaving why = Leaving::Closed);
+  void RemoveConnection(Leaving why = Leaving::Closed);  // from the token's log-in
 
   void EndToken(std::string_view token, TokenEnd reason);  // also one that other processes hold
 

@@ -32,6 +32,7 @@ VReportMessageParams MakeMessage(uint32_t id, const Inserts&... inserts) {
 class IErrorResponseSink {
  public:
   virtual bool IsBodyAllowed() const = 0;  // false for HEAD
+  // Whether this connection has TLS. HttpHeaders::IsSecure also counts TLS that ends at a proxy.
   virtual bool IsSecure() const = 0;
   // See HttpHeaders.
   virtual bool IsBrowser() const = 0;
