@@ -52,7 +52,7 @@ bool ReadNamesLists(std::vector<NamesList>& out, const VString& block, IParser& 
         kLists, [&word](const auto& list) { return word.CompareNoCase(list.word) == 0; });
     if (kind == std::end(kLists)) return parser.Fail(report, msg::AccessListUnknown, word);
     NamesList& list = out.emplace_back(NamesList{kind->isAllow, kind->isGroup, {}});
-    if (!parser.ReadList(list.names, names, report, /*noSplitAfterGroup=*/true)) return false;
+    if (!parser.ReadList(list.names, names, report, /*noSplitAfterBraces=*/true)) return false;
   }
   return true;
 }

@@ -141,7 +141,7 @@ static bool IsSeparator(std::string_view block, size_t at) {
 }
 
 bool ConfigFileParser::ReadList(VStringArray& out, const VString& value,
-                                IReportMessageParams& report, bool noSplitAfterGroup) {
+                                IReportMessageParams& report, bool noSplitAfterBraces) {
   out.RemoveAll();
   VString block;
   if (!ReadBlock(block, value, report)) return false;
@@ -156,7 +156,7 @@ bool ConfigFileParser::ReadList(VStringArray& out, const VString& value,
   int depth = 0;
   for (size_t i = 0; i < block.length(); ++i) {
     if (block[i] == '{') ++depth;
-    if (block[i] == '}' && --depth == 0 && !noSplitAfterGroup) addItem(i + 1);
+    if (block[i] == '}' && --depth == 0 && !noSplitAfterBraces) addItem(i + 1);
     if (depth == 0 && IsSeparator(block, i)) {
       addItem(i);
       start = i + 1;
@@ -170,7 +170,7 @@ bool ConfigFileParser::ReadBracedItems(VStringArray& out, const VString& value,
                                        IReportMessageParams& report, VStringArray* bare) {
   out.RemoveAll();
   VStringArray entries;
-  if (!ReadList(entries, value, report, /*noSplitAfterGroup=*/false)) return false;
+  if (!ReadList(entries, value, report, /*noSplitAfterBraces=*/false)) return false;
   for (const VUnicodeString& entry : entries) {
     if (entry[0] != L'{' || entry[entry.length() - 1] != L'}') {
       if (!bare) {

@@ -24,7 +24,7 @@ class ConfigFileParser final : public IParser {
 
   bool ReadBlock(VString& out, const VString& value, IReportMessageParams& report) override;
   bool ReadList(VStringArray& out, const VString& value, IReportMessageParams& report,
-                bool noSplitAfterGroup) override;
+                bool noSplitAfterBraces) override;
   bool ReadBracedItems(VStringArray& out, const VString& value, IReportMessageParams& report,
                        VStringArray* bare) override;
   // true, t, yes, y, 1, false, f, no, n or 0, in upper or lower case.

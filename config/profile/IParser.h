@@ -29,10 +29,10 @@ class IParser {
   virtual bool ReadBlock(VString& out, const VString& value, IReportMessageParams& report) = 0;
   // The entries of a block, split at commas and ends of lines, but not at those inside an entry's
   // own braces. An entry also ends behind its braces: «login{…} shell{…}» are two. With
-  // `noSplitAfterGroup` it may go on there, as in «ann:perm={read}:home». An entry's braces may
+  // `noSplitAfterBraces` it may go on there, as in «ann:perm={read}:home». An entry's braces may
   // begin on the next line.
   virtual bool ReadList(VStringArray& out, const VString& value, IReportMessageParams& report,
-                        bool noSplitAfterGroup = false) = 0;
+                        bool noSplitAfterBraces = false) = 0;
   // A list whose entries have braces of their own, «{ {…} {…} }»: gives what stands inside each.
   // Entries without braces go to `bare`, or are refused if it is null.
   virtual bool ReadBracedItems(VStringArray& out, const VString& value,

@@ -80,7 +80,7 @@ bool VProfileJoinedList::ParseValue(VUnicodeString& out, const VString& text, IP
   out = VUnicodeString(text);
   if (text[0] == '{') {
     VStringArray entries;
-    if (!parser.ReadList(entries, text, report, /*noSplitAfterGroup=*/true)) return false;
+    if (!parser.ReadList(entries, text, report, /*noSplitAfterBraces=*/true)) return false;
     out = VJoinStrings(entries, L",");
   }
   out = TrimEntries(Unquote(out));
