@@ -226,7 +226,7 @@ void FtpCommandProcessor::LogReply(const VReportMessageParams& reply, bool isOfT
                                      message);
   event.SetStatus(code);
   event.SetBytesSent(data_.GetListBytes());
-  if (isOfTransfer) connector_.SetAddresses(event);
+  if (isOfTransfer) connector_.AddAddressesTo(event);
   PostLogEvent(event);
 }
 

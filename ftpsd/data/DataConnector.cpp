@@ -148,7 +148,7 @@ void DataConnector::Fail(uint32_t reply, SocketStatus cause) {
   failureReply_ = reply;
 }
 
-void DataConnector::SetAddresses(VLogEvent& event) const {
+void DataConnector::AddAddressesTo(VLogEvent& event) const {
   if (!peer_) return;
   event.SetClientAddress(peer_.Get());
   event.SetServerAddress(local_.Get());

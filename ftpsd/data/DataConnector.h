@@ -32,9 +32,8 @@ class DataConnector final : private DataConnection::Owner {
   // `done` is called once, unless Reset comes first.
   void Await(Done done);
 
-  // Adds the addresses of the present connection to the event, if the client has made it (PASV,
-  // EPSV).
-  void SetAddresses(VLogEvent& event) const;
+  // Does nothing unless the client has made the present connection (PASV, EPSV).
+  void AddAddressesTo(VLogEvent& event) const;
 
  private:
   enum class State { Unprepared, Prepared, Ready };
