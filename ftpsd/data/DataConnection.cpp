@@ -32,10 +32,10 @@ void DataConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t byte
 }
 
 void DataConnection::Leave() {
-  constexpr size_t kRestSize = 64 * 1024;
+  constexpr size_t kUnusedDataSize = 64 * 1024;
   owner_ = nullptr;
   if (hasClientEnded_) return CloseAfterWrites();
-  if (!isReading_) Read(*MakeObject<VBasicBuffer>(kRestSize));
+  if (!isReading_) Read(*MakeObject<VBasicBuffer>(kUnusedDataSize));
 }
 
 void DataConnection::Abort() {

@@ -9,18 +9,18 @@
 #include "ssh/sftp/client/SftpClientMessages.h"
 
 bool IsTemporary(const Status& failure) {
-  constexpr uint32_t kPassing[] = {msg::FileInUse,
-                                   msg::FileBeingUploaded,
-                                   EMFILE,
-                                   ENFILE,
-                                   msg::SftpChannelClosed,
-                                   msg::ConnectionClosed,  // by a server with too many log-ins
-                                   msg::ChannelsLeftOpen,
-                                   msg::ChannelsLost,
-                                   ECONNREFUSED,
-                                   ECONNRESET,
-                                   ETIMEDOUT,
-                                   EHOSTUNREACH,
-                                   ENETUNREACH};
-  return std::ranges::find(kPassing, failure.GetId()) != std::end(kPassing);
+  constexpr uint32_t kTemporary[] = {msg::FileInUse,
+                                     msg::FileBeingUploaded,
+                                     EMFILE,
+                                     ENFILE,
+                                     msg::SftpChannelClosed,
+                                     msg::ConnectionClosed,  // by a server with too many log-ins
+                                     msg::ChannelsLeftOpen,
+                                     msg::ChannelsLost,
+                                     ECONNREFUSED,
+                                     ECONNRESET,
+                                     ETIMEDOUT,
+                                     EHOSTUNREACH,
+                                     ENETUNREACH};
+  return std::ranges::find(kTemporary, failure.GetId()) != std::end(kTemporary);
 }
