@@ -94,16 +94,16 @@ void FtpsClientSession::ContinueLogin(const LoginResult& result) {
     case LoginOutcome::NameDenied:
     case LoginOutcome::BadSubconfiguration:
       // FtpUserDenied ends the connection, unless the client may go on with a password.
-      return deny(msg::FtpUserDenied, msg::FtpServiceDenied);
+      return deny(msg::FtpUserDenied, msg::FtpUserDeniedReply);
     // After LoginDenied and ServiceDenied, the client gets the same reply as for a wrong password.
     case LoginOutcome::LoginDenied:
       return deny(msg::FtpLoginAccessDenied);
     case LoginOutcome::ServiceDenied:
       Log(topic::kAuthentication, msg::SessionError,
-          VReportMessageParams(msg::FtpAccessDenied)
+          VReportMessageParams(msg::FtpServiceDenied)
               .With(GetUser()->GetDisplayName())
               .GetSingleLineTextTrimmed());
-      return deny(msg::FtpAccessDenied);
+      return deny(msg::FtpServiceDenied);
     case LoginOutcome::Unavailable:
       return RefuseLogin(result.report, msg::LoginsDisabled);
     case LoginOutcome::WrongPassword:
