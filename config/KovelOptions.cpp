@@ -357,7 +357,7 @@ bool KovelConfig::CheckAlgorithms(VProfileData& option, IParser* parser,
                ? RefuseEntries(option, VUnicodeString(valid), parser, report)
                : WarnOfEntries(option, VUnicodeString(VJoinStrings(missing, ",")), parser, report);
   }
-  report.Reset(isChange          ? msg::AlgorithmsOfDefault
+  report.Reset(isChange          ? msg::DefaultsNotChangeable
                : known.IsEmpty() ? msg::NoValidAlgorithm
                                  : msg::AlgorithmsNotValid);
   report.AddInsert(option.GetOptionName().c_str());

@@ -323,8 +323,8 @@ TEST_F(KovelTest, FailuresNameTheirPlace) {
        "The option Compressions in file 'FILE' on line 2 has no valid algorithms.  Valid "
        "algorithms are zlib@openssh.com,zlib,none\n"},
       {"Compressions +zlib,none",  // in sshd this adds to the defaults
-       "The option Compressions in file 'FILE' on line 1 : '+zlib' changes no default ones, as it "
-       "does for other servers.  Name all that are to be allowed, of zlib@openssh.com,zlib,none\n"},
+       "The option Compressions in file 'FILE' on line 1 : '+zlib' can't change the defaults.  "
+       "Name all algorithms that are to be allowed, of zlib@openssh.com,zlib,none\n"},
       {"HostKeyAlgorithms rsa,ed25519",
        "The option HostKeyAlgorithms in file 'FILE' on line 1 has no valid algorithms.  Valid "
        "algorithms are rsa-sha2-512,rsa-sha2-256,ecdsa-sha2-nistp256,ecdsa-sha2-nistp384,"
