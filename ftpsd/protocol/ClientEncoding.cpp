@@ -18,7 +18,7 @@ VString ClientEncoding::Decode(const VString& text) const {
   return isUtf8_ ? FromPeerPath(text) : FromSystemPath(text);
 }
 
-VString ClientEncoding::TakePath(const VString& decoded) const {
+VString ClientEncoding::PathFromClient(const VString& decoded) const {
   return isUtf8_ ? PathFromUserLocale(decoded) : decoded;
 }
 
