@@ -73,7 +73,7 @@ uint32_t FindRightsForNobody(const AccessControlList& list, uint32_t rights) {
     if (entry.isAllow) allowed |= entry.rights;
     if (!entry.isAllow && entry.name == "*") deniedToAll |= entry.rights;
   }
-  // An entry that denies everybody is plain, unless another entry allows somebody the same.
+  // A right needs no warning if an entry allows it, or if one denies it to everybody, but not both.
   return rights & ~(allowed ^ deniedToAll);
 }
 
