@@ -105,7 +105,7 @@ static Status MakeNewFile(const VFile& old, VFile& made, ReplacedFile& replaced)
   return status;
 }
 
-Status TakePlace(const VFile& file, const ReplacedFile& replaced) {
+Status FinishReplacing(const VFile& file, const ReplacedFile& replaced) {
   const std::string freeName = MakeFreeName("upload");
   const std::string nameless = "/proc/self/fd/" + std::to_string(file.GetDescriptor());
   if (linkat(AT_FDCWD, nameless.c_str(), replaced.name->GetFolder(), freeName.c_str(),
@@ -117,12 +117,12 @@ Status TakePlace(const VFile& file, const ReplacedFile& replaced) {
 }
 
 // Replaces the open old file with a new one. After a failure, `file` is still the old one.
-static Status OpenNewFile(VFile& file, bool takesPlaceAtEnd, ReplacedFile& replaced) {
+static Status OpenNewFile(VFile& file, bool replacesAtEnd, ReplacedFile& replaced) {
   VFile made;
   Status status = MakeNewFile(file, made, replaced);
   if (status) LockForUpload(made);
-  if (status && !takesPlaceAtEnd && replaced.name) {
-    status = TakePlace(made, replaced);
+  if (status && !replacesAtEnd && replaced.name) {
+    status = FinishReplacing(made, replaced);
     replaced.name.reset();
   }
   if (!status) return status;
@@ -134,8 +134,8 @@ static Status OpenNewFile(VFile& file, bool takesPlaceAtEnd, ReplacedFile& repla
 Status BeginReplacing(VFile& file, Resuming resuming, ReplacedFile& replaced) {
   const bool canResume = resuming == Resuming::Possible;
   if (canResume && LockForUpload(file)) return {};
-  const bool takesPlaceAtEnd = !canResume || FindUpload(file) != UploadState::None;
-  const Status opened = OpenNewFile(file, takesPlaceAtEnd, replaced);
+  const bool replacesAtEnd = !canResume || FindUpload(file) != UploadState::None;
+  const Status opened = OpenNewFile(file, replacesAtEnd, replaced);
   if (opened.GetId() != EACCES && opened.GetId() != EPERM) return opened;
   if (FindUpload(file) == UploadState::Alive) return Status(msg::FileInUse);
   replaced.name.reset();

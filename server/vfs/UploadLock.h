@@ -42,8 +42,9 @@ struct ReplacedFile {
 // file in its place, the upload writes the old one after all, or fails with msg::FileInUse while
 // another upload writes it.
 //
-// If `replaced` has a name afterwards, `file` is the new file, which has no name yet. TakePlace
-// gives it the old one's name. Without that call, the new file vanishes when it is closed.
+// If `replaced` has a name afterwards, `file` is the new file, which has no name yet.
+// FinishReplacing gives it the old one's name. Without that call, the new file vanishes when it is
+// closed.
 enum class Resuming { Possible, Impossible };  // whether the client can resume
 Status BeginReplacing(VFile& file, Resuming resuming, ReplacedFile& replaced);
-Status TakePlace(const VFile& file, const ReplacedFile& replaced);  // in the user's identity
+Status FinishReplacing(const VFile& file, const ReplacedFile& replaced);  // in the user's identity
