@@ -89,12 +89,12 @@ void SetUserFileSizeLimit(rlim_t bytes) {
 }
 
 void RunWithOwnFileSizeLimit(const std::function<void()>& function) {
-  rlimit present;
-  if (userFileSizeLimit == RLIM_INFINITY || getrlimit(RLIMIT_FSIZE, &present) != 0)
+  rlimit current;
+  if (userFileSizeLimit == RLIM_INFINITY || getrlimit(RLIMIT_FSIZE, &current) != 0)
     return function();
   setrlimit(RLIMIT_FSIZE, &ownFileSizeLimit);
   function();
-  if (setrlimit(RLIMIT_FSIZE, &present) != 0) std::abort();
+  if (setrlimit(RLIMIT_FSIZE, &current) != 0) std::abort();
 }
 
 IUser* GetImpersonatedUser() {

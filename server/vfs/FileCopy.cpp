@@ -28,15 +28,14 @@ static bool CopyData(VFile& source, uint64_t size, VFile& copy, const IClientSes
 }
 
 // Prepares to replace the file that has the copy's name. That must not be the source itself.
-static Status BeginReplacingCopy(const struct stat& source, VFile& present,
-                                 ReplacedFile& replaced) {
+static Status BeginReplacingCopy(const struct stat& source, VFile& file, ReplacedFile& replaced) {
   struct stat status;
-  if (!present.GetStatus(&status)) return Status::FromSystemResult(false);
+  if (!file.GetStatus(&status)) return Status::FromSystemResult(false);
   if (IsSameFile(source, status)) return Status(EACCES);
   if (!S_ISREG(status.st_mode)) return {};
-  // From here on, `present` is normally a new, empty file.
-  const Status begun = BeginReplacing(present, Resuming::Impossible, replaced);
-  return begun ? Status::FromSystemResult(present.Truncate()) : begun;
+  // From here on, `file` is normally a new, empty one.
+  const Status begun = BeginReplacing(file, Resuming::Impossible, replaced);
+  return begun ? Status::FromSystemResult(file.Truncate()) : begun;
 }
 
 Status CopyOpenFile(VFile& source, const struct stat& status, const CopyTarget& target,
@@ -50,7 +49,7 @@ Status CopyOpenFile(VFile& source, const struct stat& status, const CopyTarget& 
   if (isNew) {
     LockForUpload(copy);
   } else {
-    const bool isOpen = errno == EEXIST && target.openPresent && target.openPresent(copy);
+    const bool isOpen = errno == EEXIST && target.openExisting && target.openExisting(copy);
     if (!isOpen) return Status::FromSystemResult(false);
     const Status begun = BeginReplacingCopy(status, copy, replaced);
     if (!begun) return begun;

@@ -16,7 +16,7 @@ struct CopyTarget {
   std::function<bool(int file)> setAttributes;
   // Opens the file that has the name already, so that the copy replaces it. Without this function
   // the copy fails with EEXIST.
-  std::function<bool(VFile& present)> openPresent = {};
+  std::function<bool(VFile& existing)> openExisting = {};
 };
 
 // Copies all of an open regular file. After a failure no new file is left. If the session ends

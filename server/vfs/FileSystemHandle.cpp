@@ -72,7 +72,7 @@ static bool AreTransfersListed(const IClientSession& session) {
          HasTrigger(GetServerConfig(), TriggerEvent::Logout);
 }
 
-bool FileSystemHandle::NeedsPresentPath() const {
+bool FileSystemHandle::NeedsCurrentPath() const {
   const IClientSession& session = owner_->GetSession();
   return HasTrigger(session.GetConfig(), TriggerEvent::Upload) ||
          HasTrigger(session.GetConfig(), TriggerEvent::Download) || AreTransfersListed(session);

@@ -41,7 +41,7 @@ class FileSystemHandle : public VUnknown<IUnknown> {
   void RunAsOpener(const std::function<void()>& work) const;
   // Whether a trigger will get the path of a file that was transferred whole. If not, Close is
   // spared the system calls that find out where the file lies by now.
-  bool NeedsPresentPath() const;
+  bool NeedsCurrentPath() const;
   // Called when a file is closed: writes the log and runs triggers unless they are suppressed.
   void ReportTransfer(const FileTransfer& transfer, uint32_t reason) const;
 

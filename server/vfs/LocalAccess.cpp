@@ -165,7 +165,7 @@ VString HeldName::GetPath() const {
                         : VCombinePath(FromSystemPath(folder), FromSystemPath(GetBareName()));
 }
 
-VString FindPresentPath(const VFile& file) {
+VString FindCurrentPath(const VFile& file) {
   const std::string path = FindOpenPath(file.GetDescriptor());
   if (!path.starts_with('/')) return {};
   // The system adds « (deleted)» to a deleted file's path. But a client may have sent such a name.

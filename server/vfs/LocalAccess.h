@@ -68,7 +68,7 @@ class HeldName {
 
 // The path that an open file has now. Empty if the name by which it was opened has been deleted,
 // though it may have other hard links.
-VString FindPresentPath(const VFile& file);
+VString FindCurrentPath(const VFile& file);
 
 // Only a regular file is sure to end: /dev/zero would be hashed or copied for ever. False with the
 // last error EISDIR or EINVAL.

@@ -19,7 +19,7 @@
 
 // ---- Opening. ----
 
-// The open itself never empties a file: BeginWithPresentFile does so, once it has the lock.
+// The open itself never empties a file: BeginWithExistingFile does so, once it has the lock.
 static FileDisposition GetDisposition(uint32_t flags) {
   if (!IsCreating(flags)) return FileDisposition::OpenExisting;
   const bool mustBeNew = (flags & open_flag::kDispositionMask) == open_flag::kCreateNew;
@@ -56,7 +56,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   const mode_t mask = isExact ? umask(0) : 0;
   Status status = OpenFile(native.c_str(), access, request);
   if (isExact) umask(mask);
-  if (status && !isNew_) status = BeginWithPresentFile(request);
+  if (status && !isNew_) status = BeginWithExistingFile(request);
   if (!status) file_.Close();
   return status;
 }
@@ -75,10 +75,10 @@ Status LocalFileHandle::OpenFile(const char* path, uint32_t access, const OpenRe
   return Status(isAbandoned ? 0 : EEXIST);
 }
 
-Status LocalFileHandle::BeginWithPresentFile(const OpenRequest& request) {
+Status LocalFileHandle::BeginWithExistingFile(const OpenRequest& request) {
   if (request.isDownload) return BeginDownload(file_);
   const uint32_t disposition = request.flags & open_flag::kDispositionMask;
-  // With kCreateNew, OpenFile accepts a present file only if its upload was abandoned.
+  // With kCreateNew, OpenFile accepts an existing file only if its upload was abandoned.
   const bool isAbandoned = disposition == open_flag::kCreateNew;
   const bool takesLock = (request.flags & open_flag::kBlockWrite) && IsRegularFile(file_);
   if (!isAbandoned && !IsEmptying(request.flags)) {
@@ -254,7 +254,7 @@ Status LocalFileHandle::Close(uint32_t reason) {
   const bool isWhole = status && reason == 0 && transfer_.lossError == 0;
   if (isWhole && replaced_.name) RunAsOpener([&] { status = FinishReplacing(file_, replaced_); });
   if (!isWhole && isDeletedWhenBroken_) RunAsOpener([&] { DeletePart(); });
-  if (isWhole && status && NeedsPresentPath() && HasLostName()) TakePresentName();
+  if (isWhole && status && NeedsCurrentPath() && HasLostName()) TakeCurrentName();
   const Status closed = Status::FromSystemResult(file_.Close());
   if (status) status = closed;
   transfer_.KeepLoss(status.GetId());
@@ -272,8 +272,8 @@ bool LocalFileHandle::HasLostName() const {
 
 // Some clients rename a file that they have open, and the trigger gets the new name. No trigger
 // runs for a file that has been deleted or replaced, or moved out of the client's roots.
-void LocalFileHandle::TakePresentName() {
-  const VString path = FindPresentPath(file_);
+void LocalFileHandle::TakeCurrentName() {
+  const VString path = FindCurrentPath(file_);
   VString shown = path;
   if (path.IsEmpty() || !owner_->RealToClientPath(shown)) return SuppressTriggers();
   SetRealPath(path);
@@ -283,6 +283,6 @@ void LocalFileHandle::TakePresentName() {
 // it may again demand that no file has the name.
 void LocalFileHandle::DeletePart() const {
   const bool holdsOnlyThisUpload = file_.GetSize() == transfer_.bytesReceived && !HasLostName();
-  const HeldName name(FindPresentPath(file_), Links::Refuse);
+  const HeldName name(FindCurrentPath(file_), Links::Refuse);
   if (holdsOnlyThisUpload && name) Unlink(name.GetFolder(), name.GetName());
 }

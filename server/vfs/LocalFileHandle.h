@@ -36,11 +36,11 @@ class LocalFileHandle : public IFileHandle {
   void RunWithOpenersUid(const std::function<void()>& work) const;
 
   Status OpenFile(const char* path, uint32_t access, const OpenRequest& request);
-  Status BeginWithPresentFile(const OpenRequest& request);
+  Status BeginWithExistingFile(const OpenRequest& request);
   Status BeginWriting(uint64_t offset);
   bool WouldHideLoss(uint64_t size) const;
   bool HasLostName() const;
-  void TakePresentName();
+  void TakeCurrentName();
   void DeletePart() const;
 
   VFile file_;

@@ -80,7 +80,7 @@ static Status GiveName(const HeldName& name, const std::string& made) {
 // Makes the new file without a name. On a file system that has no such files, it takes the old
 // one's place at once, and `replaced` has no name afterwards.
 static Status MakeNewFile(const VFile& old, VFile& made, ReplacedFile& replaced) {
-  const HeldName& name = replaced.name.emplace(FindPresentPath(old), Links::Refuse);
+  const HeldName& name = replaced.name.emplace(FindCurrentPath(old), Links::Refuse);
   struct stat folder;
   if (!name || fstat(name.GetFolder(), &folder) != 0 || !old.GetStatus(&replaced.status) ||
       !MayRemove(folder, replaced.status)) {

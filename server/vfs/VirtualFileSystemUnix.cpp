@@ -208,9 +208,9 @@ Status VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, b
   CopyTarget target{name.GetFolder(), name.GetName(), mode & ACCESSPERMS,
                     [&](int file) { return attributes.ApplyToFile(file); }};
   if (overwrite) {
-    target.openPresent = [&](VFile& present) {
-      present.SetOpener(GetOpener(GetLinkRule(files_)));
-      return present.Open(nativeTo.c_str(), kWriteData, FileDisposition::OpenExisting);
+    target.openExisting = [&](VFile& existing) {
+      existing.SetOpener(GetOpener(GetLinkRule(files_)));
+      return existing.Open(nativeTo.c_str(), kWriteData, FileDisposition::OpenExisting);
     };
   }
   return CopyOpenFile(source, original, target, files_.GetSession());
