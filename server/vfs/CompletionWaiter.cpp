@@ -25,16 +25,16 @@ StatusCompletion CompletionWaiter::GetCompletion() {
 
 Status CompletionWaiter::Wait() {
   assert(state_);
-  TurnRemoteLoop(longestWait_, [this] { return state_->isDone; });
+  RunRemoteLoop(longestWait_, [this] { return state_->isDone; });
   const Status status = state_->isDone ? state_->status : Status(ETIMEDOUT);
   state_.reset();  // a late answer is ignored
   return status;
 }
 
-void TurnRemoteLoop(std::chrono::seconds longest, const std::function<bool()>& isDone) {
+void RunRemoteLoop(std::chrono::seconds longest, const std::function<bool()>& isDone) {
   using namespace std::chrono;
   const auto deadline = steady_clock::now() + longest;
-  const auto turn = [&] {
+  const auto run = [&] {
     while (!isDone()) {
       const auto left = ceil<milliseconds>(deadline - steady_clock::now());
       if (left <= 0ms) return;
@@ -42,5 +42,5 @@ void TurnRemoteLoop(std::chrono::seconds longest, const std::function<bool()>& i
       if (result != LoopResult::Continue) return;
     }
   };
-  if (!isDone()) RunAsSelf(turn);
+  if (!isDone()) RunAsSelf(run);
 }

@@ -13,7 +13,7 @@ class VSelector;
 // It is a child of the session's loop, which runs it too.
 VSelector& GetRemoteLoop();
 // Runs that loop alone until `isDone` answers true, but no longer than `longest`.
-void TurnRemoteLoop(std::chrono::seconds longest, const std::function<bool()>& isDone);
+void RunRemoteLoop(std::chrono::seconds longest, const std::function<bool()>& isDone);
 
 // Blocks until one completion has run. Meanwhile only the remote roots' loop runs, in the daemon's
 // identity, so the caller is never re-entered. After the time limit Wait fails with ETIMEDOUT, and
