@@ -62,11 +62,10 @@ void RunAsSelf(const std::function<void()>& function) {
   function();
 }
 
-void RunAsWriter(IUser& user, const std::function<void()>& function) {
-  const uid_t writer = user.GetUid();
+void RunWithUidOf(IUser& user, const std::function<void()>& function) {
+  const uid_t uid = user.GetUid();
   if (impersonated) return RunAsUser(user, function);  // the scope below ends as the daemon
-  if (writer == process_groups::GetOwnUser() && userFileSizeLimit == RLIM_INFINITY)
-    return function();
+  if (uid == process_groups::GetOwnUser() && userFileSizeLimit == RLIM_INFINITY) return function();
 
   class Scope {
    public:
@@ -79,7 +78,7 @@ void RunAsWriter(IUser& user, const std::function<void()>& function) {
       ApplyFileSizeLimit(/*forUser=*/false);
     }
   };
-  const Scope scope(writer);
+  const Scope scope(uid);
   function();
 }
 

@@ -35,7 +35,7 @@ void RunAsSelf(const std::function<void()>& function);
 // Switches only the effective uid, for reading or writing a file that is already open. For that,
 // groups and umask don't matter; the uid does, for quotas, reserved blocks and set-user-id bits. It
 // takes a quarter of RunAsUser's system calls, which is cheap enough for every packet.
-void RunAsWriter(IUser& user, const std::function<void()>& function);
+void RunWithUidOf(IUser& user, const std::function<void()>& function);
 
 // Null while the process runs as the daemon.
 IUser* GetImpersonatedUser();

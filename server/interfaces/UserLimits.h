@@ -8,7 +8,7 @@
 // connection.
 
 // Calls `openSession`. Limits that PAM's modules try to set meanwhile are only recorded, but the
-// file size limit also holds for this process, inside RunAsUser and RunAsWriter.
+// file size limit also holds for this process, inside RunAsUser and RunWithUidOf.
 void RecordUserLimits(const std::function<void()>& openSession);
 
 // Sets the recorded limits, in a child that is about to run the user's program. Async-signal-safe.

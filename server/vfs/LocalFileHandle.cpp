@@ -101,7 +101,7 @@ Status LocalFileHandle::BeginWithExistingFile(const OpenRequest& request) {
 
 void LocalFileHandle::RunWithOpenersUid(const std::function<void()>& work) const {
   if (user_) {
-    RunAsWriter(*user_, work);
+    RunWithUidOf(*user_, work);
   } else {
     work();
   }

@@ -80,7 +80,7 @@ TEST_F(Identity, WhatTheDaemonCreatesBetweenTwoScopesIsItsOwn) {
     RunAsUser(*user, [&] {
       EXPECT_EQ(create("user" + turn), std::tuple(user->GetUid(), user->GetGid(), 0640u, 0750u));
     });
-    RunAsWriter(*user, [] {});
+    RunWithUidOf(*user, [] {});
     EXPECT_EQ(create("own" + turn), std::tuple(getuid(), getgid(), 0600u, 0700u));
   }
 }
