@@ -70,7 +70,7 @@ class IUser : public IHasSessionId {
   virtual void DelayRefusal(const wchar_t* service) = 0;
   // Starts PAM for a name that no account has. PAM doesn't know internal users, but their clients
   // must get the same questions as others, and wait as long for a refusal.
-  virtual bool StartPamForNobody(PamSession& pam, const wchar_t* service) const = 0;
+  virtual bool StartDecoyPam(PamSession& pam, const wchar_t* service) const = 0;
   virtual bool IsInternalPassword(const VString& password) const = 0;
   // Whether "Access Control" lets the user log in. If not, logs that.
   virtual bool CheckLoginRight(const IClientSession& session) const = 0;

@@ -44,7 +44,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool CheckRootLogin(IClientSession& session, IReportMessageParams& report) override;
   bool Authenticate(const VString& password, const wchar_t* service) override;
   void DelayRefusal(const wchar_t* service) override;
-  bool StartPamForNobody(PamSession& pam, const wchar_t* service) const override;
+  bool StartDecoyPam(PamSession& pam, const wchar_t* service) const override;
   bool IsInternalPassword(const VString& password) const override;
   bool CheckLoginRight(const IClientSession& session) const override;
   AccountOutcome LogIn(IClientSession& session, bool partial, const char* method,

@@ -53,13 +53,13 @@ bool VUserUnix::Authenticate(const VString& password, const wchar_t* service) {
 void VUserUnix::DelayRefusal(const wchar_t* service) {
   const LoginWatch watch;
   PamSession pam;
-  if (StartPamForNobody(pam, service)) pam.Authenticate();
+  if (StartDecoyPam(pam, service)) pam.Authenticate();
 }
 
-bool VUserUnix::StartPamForNobody(PamSession& pam, const wchar_t* service) const {
-  std::string nobody;
-  VFileNameToNative(JoinAccountName(UserDatabase::kDomain, GetUserName()), nobody);
-  return pam.Start(VString(service), nobody.c_str(), clientHost_) == PAM_SUCCESS;
+bool VUserUnix::StartDecoyPam(PamSession& pam, const wchar_t* service) const {
+  std::string unknownName;
+  VFileNameToNative(JoinAccountName(UserDatabase::kDomain, GetUserName()), unknownName);
+  return pam.Start(VString(service), unknownName.c_str(), clientHost_) == PAM_SUCCESS;
 }
 
 bool VUserUnix::IsInternalPassword(const VString& password) const {

@@ -46,7 +46,7 @@ class FakeUser : public VUnknown<IUser> {
   bool CheckRootLogin(IClientSession&, IReportMessageParams&) override { return true; }
   bool Authenticate(const VString&, const wchar_t*) override { return true; }
   void DelayRefusal(const wchar_t*) override {}
-  bool StartPamForNobody(PamSession&, const wchar_t*) const override { return false; }
+  bool StartDecoyPam(PamSession&, const wchar_t*) const override { return false; }
   bool IsInternalPassword(const VString&) const override { return false; }
   bool CheckLoginRight(const IClientSession&) const override { return true; }
   AccountOutcome LogIn(IClientSession&, bool, const char*, const wchar_t*,

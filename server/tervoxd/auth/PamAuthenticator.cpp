@@ -55,7 +55,7 @@ void PamAuthenticator::Run(PamSession& pam, IUser& user) {
     return Converse(user, count, messages, responses);
   });
   int result;
-  if (&pam == &pamForNobody_) {
+  if (&pam == &decoyPam_) {
     pam.Authenticate();
     result = isInternalPasswordGiven_ ? PAM_SUCCESS : PAM_AUTH_ERR;
   } else {
@@ -118,7 +118,7 @@ int PamAuthenticator::Converse(const IUser& user, int count, const pam_message**
     const auto isPassword = [&](const VString& answer) { return user.IsInternalPassword(answer); };
     isInternalPasswordGiven_ = std::ranges::any_of(answers, isPassword);
     if (isInternalPasswordGiven_) {  // so PAM's other questions don't matter
-      pamForNobody_.StopDelays();
+      decoyPam_.StopDelays();
       return PAM_CONV_ERR;
     }
   }
@@ -134,8 +134,8 @@ void PamAuthenticator::Authenticate(SSHPacket&, IUser& user) {
   isKeyAwaited_ = service_.IsKeyAwaited();
   isBarred_ = GetSession().IsUserBarred();
   if (user.IsInternalUser() || isBarred_) {
-    pam = user.StartPamForNobody(pamForNobody_, pam_service::kSsh) ? &pamForNobody_ : nullptr;
-    if (!pam) error = pamForNobody_.GetLastError();
+    pam = user.StartDecoyPam(decoyPam_, pam_service::kSsh) ? &decoyPam_ : nullptr;
+    if (!pam) error = decoyPam_.GetLastError();
   } else {
     pam = user.StartPam(pam_service::kSsh, error);
   }

@@ -48,7 +48,7 @@ class PamAuthenticator final : public Authenticator {
   bool hasTakenGuess_ = false;
   std::optional<uint32_t> awaited_;  // the number of answers that the client has still to send
   std::thread thread_;
-  PamSession pamForNobody_;  // for internal users and barred ones
+  PamSession decoyPam_;  // for internal users and barred ones
   // Set by the thread, and read once it has ended.
   bool isInternalPasswordGiven_ = false;
   // The failure doesn't count: the answers were right, but PAM was unable to check the account, or

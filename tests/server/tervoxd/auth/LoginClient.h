@@ -46,7 +46,7 @@ class LoginUser : public FakeUser {
     return given == password.c_str();
   }
   void DelayRefusal(const wchar_t*) override { ++delayedRefusals; }
-  bool StartPamForNobody(PamSession& pam, const wchar_t*) const override {
+  bool StartDecoyPam(PamSession& pam, const wchar_t*) const override {
     return pam.Start(pamService, "nobody", "192.0.2.7") == 0;
   }
   bool IsInternalPassword(const VString& given) const override { return given == password.c_str(); }
