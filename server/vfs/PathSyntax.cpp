@@ -66,7 +66,7 @@ VString MovePath(std::string_view path, std::string_view from, std::string_view 
   return VString(WithoutSlash(to)) + VString(path);
 }
 
-VString MovePathToServer(std::string_view path, std::string_view from, std::string_view to) {
+VString MoveBackslashPath(std::string_view path, std::string_view from, std::string_view to) {
   VString inside = MovePath(path, from, "/");
   inside.Replace('\\', '/');
   return MovePath(NormalizePath(inside), "/", to);

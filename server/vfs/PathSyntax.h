@@ -22,6 +22,6 @@ bool IsPathWithin(std::string_view path, std::string_view directory);
 VString MovePath(std::string_view path, std::string_view from, std::string_view to);
 // Like MovePath, for servers on which backslashes separate, too: each becomes "/". The result never
 // leaves `to`.
-VString MovePathToServer(std::string_view path, std::string_view from, std::string_view to);
+VString MoveBackslashPath(std::string_view path, std::string_view from, std::string_view to);
 // Whether the path has a part "..", also between backslashes.
 bool ClimbsByBackslash(std::string_view path);

@@ -15,7 +15,7 @@
 #include "server/vfs/LocalAccess.h"
 #include "server/vfs/PathSyntax.h"
 #include "server/vfs/PathWalk.h"
-#include "server/vfs/ServerNames.h"
+#include "server/vfs/RemoteBackslashes.h"
 #include "server/vfs/SystemPath.h"
 #include "server/vfs/VfsMessages.h"
 #include "server/vfs/VirtualFileSystem.h"
@@ -65,7 +65,7 @@ Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& ba
 Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
   assert(isServing_);  // else the daemon would look, which may see more than the user
   if (!at.root) return {};
-  if (!IsLocal(at)) return FindNameOnServer(GetBackEnd(at), GetRoot(at)->directory, at.path);
+  if (!IsLocal(at)) return ResolveBackslashes(GetBackEnd(at), GetRoot(at)->directory, at.path);
 
   // The name of a root itself lies outside the root, so a root is resolved like any folder.
   const bool isName = place == Place::NameItself && !IsRootItself(at);

@@ -34,7 +34,7 @@ TEST(PathSyntaxTest, KeepsWithinTheDirectoryOfAnotherServer) {
       {"/far/a\\.\\x", "C:/pub/", "C:/pub/a/x"},
   };
   for (const auto& [path, directory, moved] : cases) {
-    EXPECT_EQ(std::string_view(MovePathToServer(path, "/far", directory)), moved) << path;
+    EXPECT_EQ(std::string_view(MoveBackslashPath(path, "/far", directory)), moved) << path;
   }
 }
 

@@ -1,4 +1,4 @@
-#include "server/vfs/ServerNames.h"
+#include "server/vfs/RemoteBackslashes.h"
 
 #include <cerrno>
 
@@ -6,13 +6,13 @@
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/PathSyntax.h"
 
-Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, VString& path) {
+Status ResolveBackslashes(IVirtualRootBackEnd& server, const VString& directory, VString& path) {
   if (path.find('\\', directory.length()) == path.npos) return {};
   // On a server that takes a backslash for a separator, this is the directory itself. On others no
   // file has such a name.
   const VString probe = VCombinePath(directory, ".\\.");
   SSH2::SftpAttrib attributes;
   const Status found = WaitFor(attributes, [&](auto done) { server.LStat(probe, 0, done); });
-  if (found) path = MovePathToServer(path, directory, directory);
+  if (found) path = MoveBackslashPath(path, directory, directory);
   return found.GetId() == ENOENT ? Status() : found;
 }

@@ -7,4 +7,4 @@
 // unpacked archives, and the path stays.
 //
 // Without a backslash this does nothing, else it waits for the server's answer.
-Status FindNameOnServer(IVirtualRootBackEnd& server, const VString& directory, VString& path);
+Status ResolveBackslashes(IVirtualRootBackEnd& server, const VString& directory, VString& path);
