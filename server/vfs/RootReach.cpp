@@ -10,7 +10,7 @@
 #include "server/vfs/RootPath.h"
 
 // Relative paths on another server begin in the account's home.
-static VString GetPlaceOnServer(const VString& path) {
+static VString GetRemotePlace(const VString& path) {
   const VString normal = NormalizePath(path);
   return std::string_view(normal).starts_with('/') ? normal : VString("~/") + normal;
 }
@@ -31,7 +31,7 @@ RootReach::RootReach(const IClientSession& session, const VirtualDirectory& serv
     if (!isLocal_) {
       if (root.remote.IsOnServerOf(served.remote) &&
           root.remote.username == served.remote.username) {
-        roots_.push_back({GetPlaceOnServer(root.directory)});
+        roots_.push_back({GetRemotePlace(root.directory)});
       }
     } else if (std::string_view(root.directory).starts_with('/')) {
       roots_.push_back(ListRootPlaces(session, root.directory));
@@ -46,8 +46,8 @@ bool RootReach::Shows(const VString& directory, const VString& path) const {
 bool RootReach::EntersNoOtherRoot(const VString& from, const VString& to) const {
   if (IsOnWayToRoot(to, /*isDirectory=*/false)) return false;
   if (!isLocal_ && VGetDirectoryPart(from) == VGetDirectoryPart(to)) return true;
-  const VString source = isLocal_ ? from : GetPlaceOnServer(from);
-  const VString target = isLocal_ ? to : GetPlaceOnServer(to);
+  const VString source = isLocal_ ? from : GetRemotePlace(from);
+  const VString target = isLocal_ ? to : GetRemotePlace(to);
   return std::ranges::all_of(roots_, [&](const Places& places) {
     const VString& directory = places.back();
     // "~/a" and "/b" can't be compared: only the other server knows where the home lies.
@@ -68,7 +68,7 @@ bool RootReach::PutsLinkOnWayToRoot(const VString& from, const VString& to) cons
 }
 
 bool RootReach::IsOnWayToRoot(const VString& name, bool isDirectory) const {
-  const VString place = isLocal_ ? name : GetPlaceOnServer(name);
+  const VString place = isLocal_ ? name : GetRemotePlace(name);
   return std::ranges::any_of(roots_, [&](const Places& places) {
     return std::ranges::any_of(places, [&](const VString& other) {
       return Shows(place, other) && !(isDirectory && Shows(other, place));

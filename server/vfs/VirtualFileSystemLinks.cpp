@@ -28,7 +28,7 @@ class VirtualFileSystem::NewLink {
   void FindText(const VString& written, const PathCompletion& done) const;
   bool LeadsToFile(const VString& text) const;
 
-  Status AddNameHere();
+  Status AddLocalName();
   bool MayAddName() const;
   bool EntersNoOtherRoot(const RealPath& from, const RealPath& to) const;
 
@@ -142,12 +142,12 @@ void VirtualFileSystem::NewLink::CreateHard(const StatusCompletion& done) {
   if (!allowed) return done(allowed);
 
   const StatusCompletion created = LogBefore(done);
-  if (files_.IsLocal(name_)) return created(AddNameHere());
+  if (files_.IsLocal(name_)) return created(AddLocalName());
   if (!MayAddName()) return done(Status(EACCES));
   files_.GetBackEnd(name_).CreateLink(name_.path, file_.path, /*symbolic=*/false, created);
 }
 
-Status VirtualFileSystem::NewLink::AddNameHere() {
+Status VirtualFileSystem::NewLink::AddLocalName() {
   const HeldName file(file_.GetTarget(), GetLinkRule(files_));
   if (!file) return Status::FromSystemResult(false);
   const HeldName name(name_.GetTarget(), GetLinkRule(files_));

@@ -42,8 +42,8 @@ class VirtualFileSystem::Move {
   bool ReplacesFolder() const;
   void ChooseWhetherToReplace();
   VString GetSourcePath() const;
-  Status RunHere();
-  void RunOnServer(const StatusCompletion& done) const;
+  Status RunLocally();
+  void RunRemotely(const StatusCompletion& done) const;
 
   const VirtualFileSystem& files_;
   RealPath from_, to_;  // hold the client's paths until those are resolved
@@ -185,13 +185,13 @@ VString VirtualFileSystem::Move::GetSourcePath() const {
 }
 
 void VirtualFileSystem::Move::Run(const StatusCompletion& done) {
-  if (AreLocal()) return done(RunHere());
+  if (AreLocal()) return done(RunLocally());
   ChooseWhetherToReplace();
   if (const Status allowed = Check(); !allowed) return done(allowed);
-  RunOnServer(done);
+  RunRemotely(done);
 }
 
-Status VirtualFileSystem::Move::RunHere() {
+Status VirtualFileSystem::Move::RunLocally() {
   const HeldName from(GetSourcePath(), GetLinkRule(files_));
   if (!from) return Status::FromSystemResult(false);
   const HeldName to(to_.GetTarget(), GetLinkRule(files_));
@@ -214,7 +214,7 @@ Status VirtualFileSystem::Move::RunHere() {
   return ReplaceFolder(from, to, mustBeEmpty, files_.session_);
 }
 
-void VirtualFileSystem::Move::RunOnServer(const StatusCompletion& done) const {
+void VirtualFileSystem::Move::RunRemotely(const StatusCompletion& done) const {
   IVirtualRootBackEnd& server = files_.GetBackEnd(from_);
   if (!ReplacesFolder()) return server.Rename(GetSourcePath(), to_.path, flags_, done);
   // Another server deletes only an empty directory.
