@@ -47,8 +47,8 @@ Status FindCanonicalPath(VirtualFileSystem& files, VString& path) {
   return status;
 }
 
-Status FindClientPathOfDirectory(VirtualFileSystem& files, VString& path,
-                                 SSH2::SftpAttrib& attributes) {
+Status ResolveSystemDirectory(VirtualFileSystem& files, VString& path,
+                              SSH2::SftpAttrib& attributes) {
   if (!files.IsUnrestricted()) return Status(ENOENT);
   VirtualFileSystem::CanonicalPath canonical;
   VUnknownPointer<IDirectoryHandle> directory;

@@ -18,10 +18,10 @@ Status Stat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& a
 Status LStat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& attributes);
 Status SetStat(VirtualFileSystem& files, std::string_view path, const SSH2::SftpAttrib& attributes);
 Status FindCanonicalPath(VirtualFileSystem& files, VString& path);
-// Replaces the system's path of a directory, such as /tmp, with the client's. Fails if the user
-// can't list the directory, and with ENOENT unless the user is unrestricted.
-Status FindClientPathOfDirectory(VirtualFileSystem& files, VString& path,
-                                 SSH2::SftpAttrib& attributes);
+// Resolves the links in the system's path of a directory, such as /tmp. Fails if the user can't
+// list the directory, and with ENOENT unless the user is unrestricted.
+Status ResolveSystemDirectory(VirtualFileSystem& files, VString& path,
+                              SSH2::SftpAttrib& attributes);
 // Asks for the link's text, as some servers answer LStat with the attributes of the link's target.
 bool IsLink(VirtualFileSystem& files, std::string_view path);
 Status CreateDirectory(VirtualFileSystem& files, std::string_view path,

@@ -115,7 +115,7 @@ Status SftpSubsystem::FindHome(const VUnicodeString& user, VString& path) {
   if (!VGetUserHomeDirectory(user.c_str(), home)) return Status(msg::SftpNoSuchUser);
   path = VUnicodeToUTF8(home);
   SftpAttrib attributes(version_);
-  return file_calls::FindClientPathOfDirectory(*files_, path, attributes);
+  return file_calls::ResolveSystemDirectory(*files_, path, attributes);
 }
 
 void SftpSubsystem::AnswerHomeDirectory(uint32_t id, SSHPacket& request) {
@@ -158,7 +158,7 @@ void SftpSubsystem::AnswerCopyFile(uint32_t id, SSHPacket& request) {
 
 Status SftpSubsystem::FindTempFolder(VString& path, SftpAttrib& attributes) {
   path = "/tmp";
-  return file_calls::FindClientPathOfDirectory(*files_, path, attributes);
+  return file_calls::ResolveSystemDirectory(*files_, path, attributes);
 }
 
 void SftpSubsystem::AnswerGetTempFolder(uint32_t id, SSHPacket&) {

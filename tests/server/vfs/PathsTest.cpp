@@ -165,7 +165,7 @@ TEST_F(RootsTest, TellsCanonicalPathsAsTheClientSeesThem) {
   EXPECT_EQ(files->ComposeClientPath(path, "").GetId(), ENAMETOOLONG);
   SSH2::SftpAttrib attributes(6);
   path = "/tmp";
-  EXPECT_EQ(file_calls::FindClientPathOfDirectory(*files, path, attributes).GetId(), ENOENT);
+  EXPECT_EQ(file_calls::ResolveSystemDirectory(*files, path, attributes).GetId(), ENOENT);
 }
 
 TEST_F(RootsTest, AnUnrestrictedUserHasTheSystemsPaths) {
@@ -176,7 +176,7 @@ TEST_F(RootsTest, AnUnrestrictedUserHasTheSystemsPaths) {
 
   VString path = (folder / "link/").c_str();
   SSH2::SftpAttrib attributes(6);
-  EXPECT_TRUE(file_calls::FindClientPathOfDirectory(*files, path, attributes));
+  EXPECT_TRUE(file_calls::ResolveSystemDirectory(*files, path, attributes));
   EXPECT_EQ(path.c_str(), folder / "a");
   EXPECT_EQ(attributes.type, SSH2::SftpFileType::Directory);
 
