@@ -22,19 +22,19 @@ struct Batch : std::enable_shared_from_this<Batch> {
   size_t pending = 0;
   bool isLast = false;
   std::function<void(const Status&, std::vector<DirectoryEntry>)> done;  // empty after its call
-  VUnknownPointer<Ticker> patience;
+  VUnknownPointer<Ticker> timeout;
 
   void Wait() {
     constexpr int kSeconds = 2;
-    patience = MakeObject<Ticker>([self = shared_from_this()] { self->Finish(); });
-    if (patience->Start()) patience->SetPause(kSeconds);
+    timeout = MakeObject<Ticker>([self = shared_from_this()] { self->Finish(); });
+    if (timeout->Start()) timeout->SetPause(kSeconds);
   }
   void OnEntryKnown() {
     if (--pending == 0) Finish();
   }
   void Finish() {
     const auto self = shared_from_this();
-    if (const auto ticker = std::move(patience)) ticker->Stop();
+    if (const auto ticker = std::move(timeout)) ticker->Stop();
     const auto finish = std::exchange(done, {});
     if (finish) finish(isLast ? Status(msg::NoMoreFiles) : Status(), std::move(entries));
   }
