@@ -24,7 +24,7 @@ static Match MatchEntry(const ConnectionFilterListEntry& entry, const ResolvedHo
                         uint16_t port) {
   const auto isNamed = [&](const VString& name) { return entry.MatchName(name, port); };
   if (std::ranges::any_of(host.aliases, isNamed)) return Match::Yes;
-  // The other names may be anybody's, so they can only deny.
+  // Nothing confirms that the other names are this host's, so they can only deny.
   if (!entry.IsAllow() && std::ranges::any_of(host.otherNames, isNamed)) return Match::Yes;
   if (entry.NeedsName()) {
     if (host.isNameless) return Match::No;

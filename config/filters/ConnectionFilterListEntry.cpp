@@ -35,7 +35,7 @@ bool HasStrayCharacters(std::wstring_view name) {
 }
 
 // «files.test.» means the same as «files.test», but a peer's name comes without the last dot.
-static VString WithoutRoot(const VUnicodeString& name) {
+static VString WithoutLastDot(const VUnicodeString& name) {
   const std::wstring_view view = name;
   return VString(view.ends_with(L'.') ? name.Left(name.length() - 1) : name);
 }
@@ -43,10 +43,10 @@ static VString WithoutRoot(const VUnicodeString& name) {
 bool ConnectionFilterListEntry::ParseAddress() {
   switch (kind_) {
     case Kind::Domain:
-      name_ = WithoutRoot(address_.Mid(1));
+      name_ = WithoutLastDot(address_.Mid(1));
       return address_[0] == L'*' && !HasStrayCharacters(address_.Mid(1));
     case Kind::Host:
-      name_ = WithoutRoot(address_);
+      name_ = WithoutLastDot(address_);
       return true;
     case Kind::Address:
       network_ = UnmapIPv4(CreateInternetAddressFromText(address_.c_str(), 0));
