@@ -207,11 +207,11 @@ Status VirtualFileSystem::CopyTree(const VString& from, const VString& to,
   const auto copy = [&](const Status& found, const RealPath& source) {
     status = found;
     if (!found) return;
-    WorkOn(to, Place::NameItself, 0, [&](const Status& reached, const RealPath& target) {
+    WorkOn(to, Expected::NameItself, 0, [&](const Status& reached, const RealPath& target) {
       status =
           reached ? TreeCopy::Run(*this, source, target, options) : ExplainUnplaced(reached, to);
     });
   };
-  WorkOn(from, Place::Existing, needed_rights::kReading.directory, copy);
+  WorkOn(from, Expected::Existing, needed_rights::kReading.directory, copy);
   return status;
 }

@@ -64,7 +64,7 @@ Status VirtualFileSystem::TreeDeletion::Run(VirtualFileSystem& files, const Real
 Status VirtualFileSystem::DeleteTree(const VString& path, VString& failed) {
   Status status;
   RealPath top;
-  WorkOn(path, Place::NameItself, 0, [&](const Status& found, const RealPath& at) {
+  WorkOn(path, Expected::NameItself, 0, [&](const Status& found, const RealPath& at) {
     top = at;
     status = found ? TreeDeletion::Run(*this, at, failed) : found;
   });

@@ -14,16 +14,16 @@ VirtualFileSystem::~VirtualFileSystem() {
   DropRoots();
 }
 
-void VirtualFileSystem::WorkOn(const VString& path, Place place, uint32_t rights,
+void VirtualFileSystem::WorkOn(const VString& path, Expected expected, uint32_t rights,
                                const Work& work) const {
   RealPath at;
   const auto checkAndWork = [&] {
-    const Status found = FollowLinks(at, place);
+    const Status found = FollowLinks(at, expected);
     const bool isMissing = at.isNew || found.GetId() == ENOENT;
     if (isMissing && HasLostRoot(at)) return work(Status(EACCES), {path});
     if (!found) return work(found, {path});
     if (!HasRights(at, rights)) return work(Status(EACCES), at);
-    work(at.isNew && place == Place::Existing ? Status(ENOENT) : Status(), at);
+    work(at.isNew && expected == Expected::Existing ? Status(ENOENT) : Status(), at);
   };
   Status status = MapToRoot(path, at);
   if (status) status = RunAsAccountOf(at, std::ref(checkAndWork));

@@ -119,7 +119,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
     VString path;                     // in the root's back end, links not resolved
     std::optional<size_t> root = {};  // index in GetRoots(); none for an unrestricted user
     VString target = {};              // with links resolved; always set within local roots
-    // Nothing has this name yet. Known only if `target` is set, and not for Place::NameItself.
+    // Nothing has this name yet. Known only if `target` is set, and not for Expected::NameItself.
     bool isNew = false;
 
     // The path that was checked, and so the one to work on.
@@ -175,16 +175,16 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // ---- From a client's path to the answer. ----
   // What an operation expects at the path. If the last name is a link, all but NameItself mean the
   // file to which it leads.
-  enum class Place {
+  enum class Expected {
     Existing,
     Any,         // there or missing
-    Target,      // of a new symbolic link: its folders may be missing, too
+    LinkTarget,  // of a new symbolic link: its folders may be missing, too
     NameItself,  // there or missing, as for a deletion or a new directory
   };
   // Resolves the path, checks the rights and calls `work` within RunAsAccountOf. If the path can't
   // be resolved, `work` gets the failure and the client path.
   using Work = std::function<void(const Status&, const RealPath&)>;
-  void WorkOn(const VString& path, Place place, uint32_t rights, const Work& work) const;
+  void WorkOn(const VString& path, Expected expected, uint32_t rights, const Work& work) const;
   // Runs `work` as the user; for a remote root, as the daemon. Fails without running it when the
   // user has no account.
   Status RunAsAccountOf(const RealPath& at, const std::function<void()>& work) const;
@@ -205,15 +205,15 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // ---- Where the links in a path lead. ----
   // Called within RunAsAccountOf. After a failure in a local root, `at.target` tells how far the
   // path could be followed.
-  Status FollowLinks(RealPath& at, Place place) const;
-  Status FollowByName(const VString& path, Place place, RealPath& at) const;
+  Status FollowLinks(RealPath& at, Expected expected) const;
+  Status FollowByName(const VString& path, Expected expected, RealPath& at) const;
   PathWalk WalkPath(const VString& path) const;
   bool BeginsAtTop(std::string_view link) const;
   bool IsMisled(const PathWalk& walk) const;
   uid_t FindCommonAccount() const;
   bool IsWithinRoots(std::string_view target) const;
   bool IsShown(std::string_view path) const;
-  static Place GetPlaceOfLink(const VString& path);
+  static Expected ExpectLinkOrTarget(const VString& path);
   // Whether the root's directory has vanished since the log-in. Then its files must not look
   // missing: programs that mirror the root would take them for deleted.
   bool HasLostRoot(const RealPath& at) const;

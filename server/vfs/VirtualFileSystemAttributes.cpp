@@ -13,7 +13,7 @@ void VirtualFileSystem::Stat(const VString& path, uint32_t attributes, AttribCom
   if (IsTopDirectory(path)) {
     return MakeObject<RootListHandle>(*this)->Stat(attributes, std::move(done));
   }
-  WorkOn(path, Place::Existing, root_right::kReadAttributes,
+  WorkOn(path, Expected::Existing, root_right::kReadAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
            GetBackEnd(at).Stat(at.GetTarget(), attributes, done);
@@ -21,14 +21,15 @@ void VirtualFileSystem::Stat(const VString& path, uint32_t attributes, AttribCom
 }
 
 // lstat(2) and readlink(2) follow a link that has a "/" behind it.
-VirtualFileSystem::Place VirtualFileSystem::GetPlaceOfLink(const VString& path) {
-  return std::string_view(NormalizePath(path)).ends_with('/') ? Place::Existing : Place::NameItself;
+VirtualFileSystem::Expected VirtualFileSystem::ExpectLinkOrTarget(const VString& path) {
+  return std::string_view(NormalizePath(path)).ends_with('/') ? Expected::Existing
+                                                              : Expected::NameItself;
 }
 
 void VirtualFileSystem::LStat(const VString& path, uint32_t attributes, AttribCompletion done) {
   if (IsTopDirectory(path)) return Stat(path, attributes, std::move(done));
   done = AnswerAsSelf(std::move(done));
-  WorkOn(path, GetPlaceOfLink(path), root_right::kReadLinkAttributes,
+  WorkOn(path, ExpectLinkOrTarget(path), root_right::kReadLinkAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
            GetBackEnd(at).LStat(at.GetTarget(), attributes, done);
@@ -51,7 +52,7 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
                                 StatusCompletion done) {
   done = AnswerAsSelf(std::move(done));
   DropClientTimestamps(attributes);
-  WorkOn(path, Place::Existing, root_right::kChangeAttributes,
+  WorkOn(path, Expected::Existing, root_right::kChangeAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found);
            if (attributes.SetsAccess() && IsCommonRoot(at)) return done(Status(EACCES));
@@ -76,7 +77,7 @@ void VirtualFileSystem::GetSpaceAvailable(const VString& path, Completion<SSH2::
     return first == roots_.end() ? tell(Status(ENOENT), {})
                                  : GetSpaceAvailable(ToClientPath(first->virtualPath), tell);
   }
-  WorkOn(path, Place::Existing, root_right::kReadFreeSpace,
+  WorkOn(path, Expected::Existing, root_right::kReadFreeSpace,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
            GetBackEnd(at).GetSpaceAvailable(at.GetTarget(), done);
@@ -86,7 +87,7 @@ void VirtualFileSystem::GetSpaceAvailable(const VString& path, Completion<SSH2::
 void VirtualFileSystem::GetVolumeInformation(const VString& path, Completion<Volumes> done) {
   done = AnswerAsSelf(std::move(done));
   if (path.IsEmpty()) return ListVolumes(done);
-  WorkOn(path, Place::Existing, root_right::kReadVolumeInformation,
+  WorkOn(path, Expected::Existing, root_right::kReadVolumeInformation,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
            if (!IsLocal(at)) return done(Status(msg::CallNotImplemented), {});

@@ -53,8 +53,8 @@ void VirtualFileSystem::CreateFile(const VString& path, OpenRequest request,
   DropClientTimestamps(request.attributes);
   if (OpenWithoutLinks(path, request, done)) return;
   const bool isCreating = IsCreating(request.flags);
-  const Place place = isCreating ? Place::Any : Place::Existing;
-  WorkOn(path, place, GetNeededRights(request), [&](const Status& found, const RealPath& at) {
+  const Expected expected = isCreating ? Expected::Any : Expected::Existing;
+  WorkOn(path, expected, GetNeededRights(request), [&](const Status& found, const RealPath& at) {
     if (found) return OpenAt(at, std::move(request), done);
     done(isCreating ? ExplainUnplaced(found, path) : found, {});
   });
@@ -140,7 +140,7 @@ void VirtualFileSystem::OpenDirectory(const VString& path,
   };
   if (IsTopDirectory(path)) return open({}, MakeObject<RootListHandle>(*this));
 
-  WorkOn(path, Place::Existing, root_right::kListDirectory,
+  WorkOn(path, Expected::Existing, root_right::kListDirectory,
          [&](const Status& found, const RealPath& at) {
            if (!found) return open(found, {});
            const bool mayChange = MayChangeAttributes(at);

@@ -50,7 +50,7 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
 
   const auto createFor = [&](const Status& found, const RealPath& file) {
     if (!found) return done(found);
-    WorkOn(link, Place::NameItself, root_right::kCreateLink,
+    WorkOn(link, Expected::NameItself, root_right::kCreateLink,
            [&](const Status& reached, const RealPath& name) {
              if (!reached) return done(reached);
              NewLink made(*this, name, file);
@@ -58,11 +58,11 @@ void VirtualFileSystem::CreateLink(const VString& link, const VString& target, b
              made.CreateHard(done);
            });
   };
-  if (symbolic) return WorkOn(start, Place::Target, 0, createFor);
+  if (symbolic) return WorkOn(start, Expected::LinkTarget, 0, createFor);
   // A hard link to a symbolic one leads to the link itself. But another server may follow it.
-  WorkOn(start, GetPlaceOfLink(start), 0, [&](const Status& found, const RealPath& file) {
+  WorkOn(start, ExpectLinkOrTarget(start), 0, [&](const Status& found, const RealPath& file) {
     if (!found || IsLocal(file)) return createFor(found, file);
-    WorkOn(start, Place::Existing, 0, createFor);
+    WorkOn(start, Expected::Existing, 0, createFor);
   });
 }
 
@@ -128,7 +128,7 @@ bool VirtualFileSystem::NewLink::LeadsToFile(const VString& text) const {
   if (std::string_view(text).starts_with('/')) return false;
   RealPath reached{VCombinePath(VGetDirectoryPart(name_.GetTarget()), text), name_.root};
   if (!files_.IsLocal(name_)) return NormalizePath(reached.path) == NormalizePath(file_.path);
-  return files_.FollowLinks(reached, Place::Target) && reached.target == file_.target;
+  return files_.FollowLinks(reached, Expected::LinkTarget) && reached.target == file_.target;
 }
 
 // ---- Hard links. ----
@@ -183,7 +183,7 @@ bool VirtualFileSystem::NewLink::EntersNoOtherRoot(const RealPath& from, const R
 
 void VirtualFileSystem::ReadLink(const VString& path, PathCompletion done) {
   done = AnswerAsSelf(std::move(done));
-  WorkOn(path, GetPlaceOfLink(path), root_right::kReadLink,
+  WorkOn(path, ExpectLinkOrTarget(path), root_right::kReadLink,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
            GetBackEnd(at).ReadLink(at.GetTarget(), [=, this](const Status& status, auto text) {
@@ -202,7 +202,7 @@ void VirtualFileSystem::ShowLinkText(const RealPath& link, const VString& text,
   if (IsLocal(link)) {
     Status status = RealToClientPath(target, link.root);
     // A path outside the roots may lead into one by way of other links.
-    if (RealPath file{text, link.root}; !status && FollowLinks(file, Place::NameItself)) {
+    if (RealPath file{text, link.root}; !status && FollowLinks(file, Expected::NameItself)) {
       target = file.target;
       status = RealToClientPath(target, link.root);
     }

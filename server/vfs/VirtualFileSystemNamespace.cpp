@@ -11,7 +11,7 @@
 void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib attributes,
                                         StatusCompletion done) {
   DropClientTimestamps(attributes);
-  WorkOn(path, Place::NameItself, needed_rights::kCreating.directory,
+  WorkOn(path, Expected::NameItself, needed_rights::kCreating.directory,
          [&](const Status& found, const RealPath& at) {
            const auto finish = AnswerAsSelf(
                StatusCompletion([this, done = std::move(done), at](const Status& status) {
@@ -46,7 +46,7 @@ bool VirtualFileSystem::IsParentMissing(const VString& path) const {
 
 void VirtualFileSystem::DeleteFile(
     const VString& path, std::function<void(const Status&, const std::wstring& reason)> done) {
-  WorkOn(path, Place::NameItself, 0, [&](const Status& found, const RealPath& at) {
+  WorkOn(path, Expected::NameItself, 0, [&](const Status& found, const RealPath& at) {
     const bool mayDelete = !found || HasRights(at, needed_rights::kDeleting.file);
     const uint32_t whose = mayDelete ? msg::FileSystemPermissions : msg::VirtualRootPermissions;
     const bool hasReason = !IsTopDirectory(path);
@@ -63,7 +63,7 @@ void VirtualFileSystem::DeleteFile(
 }
 
 void VirtualFileSystem::DeleteDirectory(const VString& path, StatusCompletion done) {
-  WorkOn(path, Place::NameItself, needed_rights::kDeleting.directory,
+  WorkOn(path, Expected::NameItself, needed_rights::kDeleting.directory,
          [&](const Status& found, const RealPath& at) {
            const auto finish = AnswerAsSelf(
                StatusCompletion([this, done = std::move(done), at](const Status& status) {
@@ -79,10 +79,10 @@ void VirtualFileSystem::DeleteDirectory(const VString& path, StatusCompletion do
 void VirtualFileSystem::CopyFile(const VString& from, const VString& to, bool overwrite,
                                  SSH2::SftpAttrib attributes, StatusCompletion done) {
   done = AnswerAsSelf(std::move(done));
-  WorkOn(from, Place::Existing, needed_rights::kReading.file,
+  WorkOn(from, Expected::Existing, needed_rights::kReading.file,
          [&](const Status& found, const RealPath& source) {
            if (!found) return done(found);
-           WorkOn(to, Place::Any, needed_rights::kWriting.file,
+           WorkOn(to, Expected::Any, needed_rights::kWriting.file,
                   [&](const Status& reached, const RealPath& destination) {
                     done(reached ? CopyFoundFile(source, destination, overwrite, attributes)
                                  : reached);

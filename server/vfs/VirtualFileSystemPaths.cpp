@@ -62,23 +62,23 @@ Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& ba
 
 // ---- Where the links in a path lead. ----
 
-Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
+Status VirtualFileSystem::FollowLinks(RealPath& at, Expected expected) const {
   assert(isServing_);  // else the daemon would look, which may see more than the user
   if (!at.root) return {};
   if (!IsLocal(at)) return ResolveBackslashes(GetBackEnd(at), GetRoot(at)->directory, at.path);
 
   // The name of a root itself lies outside the root, so a root is resolved like any folder.
-  const bool isName = place == Place::NameItself && !IsRootItself(at);
+  const bool isName = expected == Expected::NameItself && !IsRootItself(at);
   VString name;
   const VString path = isName ? VSplitPath(at.path, name) : at.path;
   // Most paths hold no link. One system call finds that out, however deep the path is.
   const HeldFile file(path, Links::Refuse);
   const bool isMissing = !file && VGetLastError() == ENOENT;  // and the path holds no link
-  if (file || (isMissing && place == Place::Existing)) {
+  if (file || (isMissing && expected == Expected::Existing)) {
     at.target = NormalizePath(path);
     DropLastSlash(at.target);
     at.isNew = isMissing;
-  } else if (const Status followed = FollowByName(path, place, at); !followed) {
+  } else if (const Status followed = FollowByName(path, expected, at); !followed) {
     return followed;
   }
   if (isName) at.target = VCombinePath(at.target, name);
@@ -88,11 +88,12 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Place place) const {
 }
 
 // A link to nothing stands for the new file that it names.
-Status VirtualFileSystem::FollowByName(const VString& path, Place place, RealPath& at) const {
+Status VirtualFileSystem::FollowByName(const VString& path, Expected expected, RealPath& at) const {
   const PathWalk walk = WalkPath(path);
   const int error = walk.GetError();
-  const bool isFree = walk.IsLastNameMissing() || (place == Place::Target && error == ENOENT);
-  at.isNew = isFree && place != Place::NameItself;
+  const bool isFree =
+      walk.IsLastNameMissing() || (expected == Expected::LinkTarget && error == ENOENT);
+  at.isNew = isFree && expected != Expected::NameItself;
   if (error == 0 || at.isNew) {
     at.target = walk.GetPath();
     return Status(IsMisled(walk) ? ENOENT : 0);
@@ -175,7 +176,7 @@ Status VirtualFileSystem::VirtualToRealPath(const VString& path, RealPath& out,
                                             uint32_t rights) const {
   if (IsTopDirectory(path)) return Status(msg::NoRealPath);
   Status status;
-  WorkOn(path, Place::Any, rights, [&](const Status& found, const RealPath& at) {
+  WorkOn(path, Expected::Any, rights, [&](const Status& found, const RealPath& at) {
     status = found;
     if (found) out = at;
   });
@@ -262,7 +263,7 @@ Status VirtualFileSystem::FindPathWithoutLinks(RealPath& at, VString& path) cons
 
 // Like FollowLinks, but also for an unrestricted user, for whom FollowLinks does nothing.
 Status VirtualFileSystem::FollowAllLinks(RealPath& at) const {
-  if (at.root) return FollowLinks(at, Place::Any);
+  if (at.root) return FollowLinks(at, Expected::Any);
   PathWalk walk(at.path);
   walk.FollowAll();
   at.isNew = walk.IsLastNameMissing();
@@ -332,7 +333,7 @@ void VirtualFileSystem::FindCanonicalPath(const VString& path, Completion<Canoni
     });
   }
 
-  WorkOn(path, Place::Existing, root_right::kCanonicalizePath,
+  WorkOn(path, Expected::Existing, root_right::kCanonicalizePath,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found, {});
            const auto answer = [this, done, path, at](const Status& status, auto canonical) {

@@ -60,12 +60,12 @@ void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t 
   const auto finish = AnswerAsSelf(StatusCompletion(
       [move, done = std::move(done)](const Status& status) { done(move->Report(status)); }));
 
-  WorkOn(from, Place::NameItself, 0, [&](const Status& found, const RealPath& source) {
+  WorkOn(from, Expected::NameItself, 0, [&](const Status& found, const RealPath& source) {
     if (!found) return finish(found);
     move->SetSource(source);
     const auto findNewName = [this, move, to, finish](const Status& known, const auto& attributes) {
       if (known) move->SetType(attributes->type, attributes->linkCount);
-      WorkOn(to, Place::NameItself, 0, [&](const Status& reached, const RealPath& newName) {
+      WorkOn(to, Expected::NameItself, 0, [&](const Status& reached, const RealPath& newName) {
         move->SetNewName(newName);
         if (!reached) return finish(ExplainUnplaced(reached, to));
         move->Run(finish);
