@@ -65,7 +65,7 @@ bool MarvossSSH1PrivateKeyFile::ParseClassic(SSHPacket::Bytes bytes) {
   blob.PutString("ssh-rsa");
   blob.PutMPIntBytes(exponent);
   blob.PutMPIntBytes(modulus);
-  return SetRead(blob.GetView());
+  return FinishParsing(blob.GetView());
 }
 
 // The digest gives two of the three keys that the cipher takes. The third is the first again.

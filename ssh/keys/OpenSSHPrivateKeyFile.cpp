@@ -108,7 +108,7 @@ bool OpenSSHPrivateKeyFile::Parse(const VString& contents) {
   if (!ReadProtection(block.headers)) return false;
   body_ = block.body;
   publicKey_ = IsEncrypted() ? ReadKeyBeside(GetName()) : nullptr;
-  return SetRead();
+  return FinishParsing();
 }
 
 std::unique_ptr<PublicKey> OpenSSHPrivateKeyFile::ReadKey(size_t index) {

@@ -56,7 +56,7 @@ bool OpenSSHPrivateKeyFileV1::Parse(const VString& contents) {
   if (packet.GetRemaining() > 0) return Fail(KeyError(msg::FileFormatIncorrect));
   privatePart_.Assign(privatePart.data(), privatePart.size());
   SetAttributes(block.headers);
-  return SetRead(publicBlob);
+  return FinishParsing(publicBlob);
 }
 
 static bool IsPadding(SSHPacket::Bytes bytes) {

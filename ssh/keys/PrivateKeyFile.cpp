@@ -13,7 +13,7 @@ bool PrivateKeyFile::EncodePassphrase(const wchar_t* passphrase, VString& encode
          Fail(KeyError(msg::NoUnicodeMapping));
 }
 
-bool PrivateKeyFile::SetRead(SSHPacket::Bytes publicBlob) {
+bool PrivateKeyFile::FinishParsing(SSHPacket::Bytes publicBlob) {
   isRead_ = true;
   publicBlob_.assign(publicBlob.begin(), publicBlob.end());
   unlocked_.reset();

@@ -24,8 +24,9 @@ class PrivateKeyFile : public KeyFile {
   // not empty for an encrypted file. Null with the last error.
   virtual std::unique_ptr<PrivateKey> Decipher(const VString& passphrase) = 0;
 
-  // Parse calls this when it has succeeded, with the public key if the file has it in clear.
-  bool SetRead(SSHPacket::Bytes publicBlob = {});
+  // Every successful Parse ends with this. `publicBlob` is the public key, if the file has it in
+  // clear.
+  bool FinishParsing(SSHPacket::Bytes publicBlob = {});
 
   // Gives the passphrase in UTF-8, an empty one for null. False, with the last error, if it can't
   // be encoded: if it counted as empty, the key would be saved in clear.

@@ -97,7 +97,7 @@ bool PuttyPrivateKeyFile::Parse(const VString& contents) {
   }
   SetAttributes({});
   if (!comment.empty()) SetAttribute(L"Comment", DecodeText(comment).c_str());
-  return SetRead(AsBytes(blob_));
+  return FinishParsing(AsBytes(blob_));
 }
 
 static void Sha1(std::string_view first, std::string_view second, uint8_t* digest) {
