@@ -132,7 +132,7 @@ void AuthenticatorPublicKey::UseKeyStore(const wchar_t* text) {
   const KeyStoreName name(text);
   DropStore();
   storeName_ = text;
-  if (name.options.rawKeys) form_ = X509Form::AsPeerHas;
+  if (name.options.rawKeys) form_ = X509Form::None;
   if (!walker_ && VFileStatus(name.expanded.c_str()).IsDirectory()) {
     folder_ = name.expanded;
     walker_.emplace().Open(folder_.c_str());
@@ -236,7 +236,7 @@ bool AuthenticatorPublicKey::TryCurrentKey(VReportMessageParams& status) {
   const VString name = key_->GetAlgorithmName();
   if (!IsOpenSSHCertificate(name)) showsCertificate_ = false;
   if (form_ == X509Form::Sha256 && name != "x509v3-rsa2048-sha256") {
-    form_ = IsX509(name) ? X509Form::Standard : X509Form::AsPeerHas;
+    form_ = IsX509(name) ? X509Form::Standard : X509Form::None;
     ShapeKey();
   }
   if (!ChooseAcceptedForm(status)) return false;
@@ -304,7 +304,7 @@ void AuthenticatorPublicKey::OnFailure() {
   }
   if (format_ != SignatureFormat::NoneYet) return StartSignedRequest();  // in the next format
 
-  if (form_ != X509Form::AsPeerHas) form_ = GetNewestX509Form(GetPacketPump().GetCapabilities());
+  if (form_ != X509Form::None) form_ = GetNewestX509Form(GetPacketPump().GetCapabilities());
   VReportMessageParams refused(msg::PublicKeyLoginFailed);
   TryNextKeyOrSource(&refused.With(storeName_).With(user_));
 }
