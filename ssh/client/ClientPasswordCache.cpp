@@ -23,7 +23,6 @@ struct Entry {
 };
 
 struct Table {
-  uint32_t isOpened;
   Entry entries[32];
 };
 
@@ -89,7 +88,6 @@ void Open() {
   InitializeProtectedStrings();  // children must agree on the key, too
   segment = MakeObject<VSharedMemoryCache>();
   if (!segment->Create(sizeof(Table), nullptr, nullptr)) return Close();
-  if (const LockedTable table; table) table->isOpened = 1;
 }
 
 void Close() {
