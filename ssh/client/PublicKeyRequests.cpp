@@ -20,7 +20,6 @@ VString AuthenticatorPublicKey::ChooseAlgorithm() const {
     VString whole(better);
     if (showsCertificate_) whole.Append(kCertificateEnding);
     if (serverAlgorithms_.find(better) != VString::npos &&
-        store_->AcceptsSignatureAlgorithm(better) &&
         key_->SupportsSignatureAlgorithm(whole.c_str())) {
       return whole;
     }

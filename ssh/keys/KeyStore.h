@@ -26,7 +26,6 @@ class KeyStore : public VUnknown<IUnknown> {
   virtual std::unique_ptr<PublicKey> GetKey() = 0;
   // Null with msg::PassphraseIncorrect for a wrong or missing passphrase.
   virtual std::unique_ptr<PrivateKey> GetPrivateKey(const wchar_t* passphrase) = 0;
-  virtual bool AcceptsSignatureAlgorithm(const char*) const { return true; }
   // GetKey answers the certificate in that file when it certifies this store's key.
   virtual bool SetCertificateFile(const wchar_t* path);
 
