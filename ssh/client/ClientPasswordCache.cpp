@@ -87,7 +87,7 @@ Entry* Find(const LockedTable& table, const wchar_t* host, const wchar_t* user) 
 void Open() {
   InitializeProtectedStrings();  // children must agree on the key, too
   segment = MakeObject<VSharedMemoryCache>();
-  if (!segment->Create(sizeof(Table), nullptr, nullptr)) return Close();
+  if (!segment->Create(sizeof(Table), nullptr, nullptr)) Close();
 }
 
 void Close() {
