@@ -19,8 +19,8 @@ class KeyBase {
 
   // Sets the signature name, and so its hash: "rsa-sha2-512". A certificate suffix is removed.
   virtual void SetSignatureAlgorithm(const char* name);
-  // Asked about the names of RSA signatures and their certificate forms. Keys on tokens may not
-  // support all.
+  // Asked about the names of RSA signatures and their certificate forms. So far, every key supports
+  // all of them.
   virtual bool SupportsSignatureAlgorithm(const char*) const { return true; }
 
   // The peer's capability word, which decides the forms of X.509 keys.

@@ -9,7 +9,8 @@ struct PemFormat;
 // The PEM files in which OpenSSH kept private keys before its own format. Nothing of an encrypted
 // one can be read without the passphrase; its public key is taken from the «.pub» file beside it.
 //
-// The attribute «Format» tells such files apart; it isn't listed, for it isn't the key's.
+// The attribute «Format» tells callers that it is such a file. GetAttributeAt leaves it out, as a
+// conversion copies all that it lists.
 class OpenSSHPrivateKeyFile final : public PrivateKeyFile {
  public:
   explicit OpenSSHPrivateKeyFile(const wchar_t* path) : PrivateKeyFile(path) {}
