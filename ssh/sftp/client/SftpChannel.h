@@ -50,12 +50,14 @@ class ISftpChannelSink : public IUnknown {
 };
 
 struct SftpChannelOptions {
-  VString requestedVersion;   // empty: the newest that the peer's software can do
-  bool asksForRoots = false;  // the syntax «root:path»
-  bool asksForOpenEx = false;
-  bool sendsOwnRequests = true;            // the two above, "limits" and "vendor-id"
+  VString requestedVersion;  // empty: the newest that the peer's software can do
+  // No program sets these four yet.
+  bool asksForRoots = false;               // the syntax «root:path»
+  bool asksForOpenEx = false;              // the extension "openex", which no request uses
   bool usesPosixRename = false;            // also in the versions whose RENAME can overwrite
   std::optional<bool> usesUtf8Names = {};  // if not set, the version decides
+
+  bool sendsOwnRequests = true;  // about roots, "openex", "limits" and "vendor-id"
   // If false, STAT, LSTAT and REALPATH are traced only if they fail, and answers with attributes or
   // names are never traced.
   bool tracesLooks = true;
