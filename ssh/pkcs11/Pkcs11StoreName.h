@@ -10,7 +10,8 @@ namespace SSH2 {
 //
 //   pkcs11::prov=/usr/lib/provider.so[::SN=01 A2 FF][::OpenSSHCert=FILE][::rawkey]
 //
-// «pkcs11key::» at the start stands for «rawkey». Text in double quotes may hold «::».
+// «pkcs11key::» at the start stands for «rawkey». The fields «cert» and «standard» ask for X.509
+// keys, which are the default. Text in double quotes may hold «::».
 struct Pkcs11StoreName {
   VUnicodeString providerPath;
   VUnicodeString serialFilter;     // empty: all certificates

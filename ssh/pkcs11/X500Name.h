@@ -11,7 +11,7 @@ struct X500Name {
   // Nothing for bytes that are no name. The text ends before a part that can't be read.
   static std::optional<X500Name> Parse(DerCursor::Bytes der);
 
-  // The most telling part, or else the whole text.
+  // The most telling part, or else the whole text. No program calls this yet.
   const VUnicodeString& GetDisplayName() const;
   bool Equals(std::wstring_view other) const { return text.CompareNoCase(other) == 0; }
 

@@ -10,7 +10,8 @@ enum class HostKeyKind { SSH1 = 1, SSH2 = 2, Authority = 4 };
 
 // A server as it is looked up and stored. What is empty, or 0, isn't known.
 struct KnownHost {
-  VString name;     // of an authority: «*.domain», for the hosts one label below it
+  // An authority's may be «*.domain», for the hosts one label below it, or «::», for any name.
+  VString name;
   VString address;  // numeric
   uint16_t port = 0;
 
