@@ -10,8 +10,8 @@
 namespace SSH2 {
 
 // Talks to the user's key agent, whose socket SSH_AUTH_SOCK names. Only one request is open at a
-// time: a new one makes it fail. Each ends with a call of the sink, which may come before the
-// function returns, and may close or release the client.
+// time: a new one makes the old one fail. Each ends with a call of the sink, which may come before
+// the function returns, and may close or release the client.
 class AgentClient final : public VUnknown<ISocketSink> {
  public:
   // `sockets` decides which event loop serves it. `trace` may be null, and must last until Close.

@@ -32,7 +32,7 @@ void AuthenticatorGssapi::Start() {
   const auto pattern = ui_->GetServicePrincipalName();
   if (!pattern) return Cancel();
   const auto target = MakeTargetName(*pattern, GetPacketPump(), this);
-  if (!target) return;
+  if (!target) return;  // OnResolved starts again
   GetPacketPump().Trace(kLevelEvents, L"GSS SPN : %1", *target);
 
   VGssapiUserContext provider;
