@@ -62,11 +62,11 @@ uint32_t KeyassistUnix::Run(const Tick& tick) {
     // A longer turn was spent at a prompt.
     if (!isStopped_) tick(std::min<nanoseconds>(steady_clock::now() - start, kLongestWait));
   }
-  return exitCode_;
+  return firstFailure_;
 }
 
-void KeyassistUnix::Stop(uint32_t code) {
+void KeyassistUnix::Stop(uint32_t failure) {
   isStopped_ = true;
-  if (exitCode_ == 0) exitCode_ = code;
+  if (firstFailure_ == 0) firstFailure_ = failure;
   selector_->Wake();
 }

@@ -8,7 +8,7 @@
 #include "keyassist/CommandLine.h"
 #include "keyassist/SSHGlobalConfig.h"
 
-// The running program: its settings, its event loop, and the code that it ends with.
+// The running program: its settings and its event loop.
 class KeyassistUnix {
  public:
   // After each turn of the loop, a second apart at most, with the time that the turn waited.
@@ -24,9 +24,10 @@ class KeyassistUnix {
   IDeferredProcedureDispatcher* GetDispatcher() const { return selector_.Get(); }
   SocketPointer CreateSelectSocket() const;
 
-  // Until Stop, whose code it answers. A signal ends the process with status 255.
+  // Until Stop; 0, or the first failure that Stop was given. A signal ends the process with status
+  // 255.
   uint32_t Run(const Tick& tick);
-  void Stop(uint32_t code);  // 0 or a message identifier; the first failure counts
+  void Stop(uint32_t failure);  // 0 or a message identifier
   bool IsStopped() const { return isStopped_; }
 
  private:
@@ -35,5 +36,5 @@ class KeyassistUnix {
   const VUnknownPointer<VSelector> selector_;
   const VUnknownPointer<IHostnameResolver> resolver_;
   bool isStopped_ = false;
-  uint32_t exitCode_ = 0;
+  uint32_t firstFailure_ = 0;
 };

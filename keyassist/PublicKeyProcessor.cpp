@@ -34,12 +34,12 @@ uint32_t PublicKeyProcessor::Run() {
   IConnectionSink& owner = *this;
   connection_ = MakeObject<Connection>(application_, owner);
   connection_->Connect();
-  const uint32_t code = application_.Run([&](auto waited) { connection_->OnTick(waited); });
+  const uint32_t failure = application_.Run([&](auto waited) { connection_->OnTick(waited); });
   state_ = State::Closed;
   connection_->Close();
   channel_.Release();
   connection_.Release();
-  return code;
+  return failure;
 }
 
 void PublicKeyProcessor::Fail(const VReportMessageParams& failure) {
