@@ -35,7 +35,7 @@ uint32_t PublicKeyProcessor::Run() {
   connection_ = MakeObject<Connection>(application_, owner);
   connection_->Connect();
   const uint32_t failure = application_.Run([&](auto waited) { connection_->OnTick(waited); });
-  state_ = State::Closed;
+  state_ = State::Done;
   connection_->Close();
   channel_.Release();
   connection_.Release();
@@ -48,7 +48,7 @@ void PublicKeyProcessor::Fail(const VReportMessageParams& failure) {
 }
 
 void PublicKeyProcessor::Finish() {
-  state_ = State::Closed;
+  state_ = State::Done;
   application_.Stop(firstFailure_);
 }
 
@@ -62,14 +62,14 @@ void PublicKeyProcessor::OnConnected(SSH2::IPacketPump& pump) {
 void PublicKeyProcessor::OnConnectionClosed(const VReportMessageParams& reason) {
   // After a success it doesn't matter why the connection ended; after a failure it may be the
   // cause.
-  const bool hasSucceeded = state_ == State::Closed && firstFailure_ == 0;
+  const bool hasSucceeded = state_ == State::Done && firstFailure_ == 0;
   if (!hasSucceeded) Fail(reason);
   Finish();
 }
 
 void PublicKeyProcessor::OnClosed(const VReportMessageParams& reason) {
   if (reason == msg::ChannelsLeftOpen) return;  // the connection is about to say why
-  if (state_ != State::Closed) {
+  if (state_ != State::Done) {
     Fail(reason == 0 ? VReportMessageParams(msg::ConnectionClosed) : reason);
   }
   Finish();
@@ -93,7 +93,7 @@ void PublicKeyProcessor::OnPublicKey(std::unique_ptr<PublicKey> key) {
 }
 
 void PublicKeyProcessor::OnStatus(const VReportMessageParams& failure) {
-  if (state_ == State::Closed) return;
+  if (state_ == State::Done) return;
   if (state_ == State::Connecting) {  // in place of a version
     return OnClosed(failure == 0 ? VReportMessageParams(msg::PacketInvalid) : failure);
   }
@@ -112,7 +112,7 @@ void PublicKeyProcessor::OnStatus(const VReportMessageParams& failure) {
 // ---- The operations. ----
 
 void PublicKeyProcessor::FetchList() {
-  if (state_ == State::Closed) return;
+  if (state_ == State::Done) return;
   state_ = State::Listing;
   listedKeys_.clear();
   isListWhole_ = true;
@@ -130,7 +130,7 @@ void PublicKeyProcessor::StartNextOperation() {
     if (RemoveFingerprint(line_.fingerprintsToDelete[removedFingerprints_++])) return;
   }
   if (line_.wantsList) PrintKeyList();
-  state_ = State::Closed;
+  state_ = State::Done;
   channel_->Close();
 }
 

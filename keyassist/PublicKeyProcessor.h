@@ -14,7 +14,7 @@ class PublicKeyProcessor final : public VUnknown<SSH2::IPublicKeyChannelSink>,
   uint32_t Run();  // 0, or the identifier of the first failure
 
  private:
-  enum class State { Connecting, Listing, Changing, Closed };
+  enum class State { Connecting, Listing, Changing, Done };
 
   struct KeyFiles {
     const std::vector<VUnicodeString>& names;
