@@ -17,7 +17,7 @@ bool PublicKeyUI::UseAgent() {
 }
 
 bool PublicKeyUI::OffersIdentities() {
-  return !line_.identityFile.IsEmpty() || !application_.GetConfig().identityFilename.IsEmpty();
+  return !line_.identityFile.IsEmpty() || application_.GetConfig().triesPublicKeyFolder;
 }
 
 void PublicKeyUI::OnStatus(const VReportMessageParams& status, Method* method) {

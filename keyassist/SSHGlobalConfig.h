@@ -9,8 +9,8 @@ struct SSHGlobalConfig {
 
   VUnicodeString commonHostKeyDatabase = L"/usr/local/etc/known_hosts/";
   VUnicodeString hostKeyDatabase;
-  VUnicodeString identityFilename;  // when set, the keys of publicKeyFolder are tried without -i
   VUnicodeString publicKeyFolder;
+  bool triesPublicKeyFolder = false;  // without -i
   bool addsPrivateKeysToAgent = true;
   bool triesAllAgentKeys = true;
   bool cachesSessionPassword = false;

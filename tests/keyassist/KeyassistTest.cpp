@@ -83,7 +83,7 @@ struct NotingMethod final : VUnknown<SSH2::IAuthenticatorPublicKey> {
   VUnicodeString heard;
 };
 
-TEST_F(KeyassistTest, OffersTheUsersFolderOnlyWhenTheSettingsNameAnIdentity) {
+TEST_F(KeyassistTest, OffersTheUsersFolderOnlyWhenTheSettingsWantIt) {
   const auto offer = [&] {
     const CommandLine line;
     KeyassistUnix application(line, config);
@@ -94,7 +94,7 @@ TEST_F(KeyassistTest, OffersTheUsersFolderOnlyWhenTheSettingsNameAnIdentity) {
     return method->heard;
   };
   EXPECT_EQ(offer(), L"");
-  config.identityFilename = L"any";
+  config.triesPublicKeyFolder = true;
   EXPECT_EQ(offer(), config.publicKeyFolder);
   config.publicKeyFolder += L"/missing";
   EXPECT_EQ(offer(), L"next method");
