@@ -17,13 +17,13 @@ SocketStatus VGenericProxySocket::SetTarget(const VString& host, uint16_t port) 
 
 void VGenericProxySocket::OnProxyConnected(SocketStatus status) {
   if (status == 0) {
-    OnReceived();
+    ProcessReceived();
   } else {
     EndExchange(status);
   }
 }
 
-void VGenericProxySocket::OnReceived() {
+void VGenericProxySocket::ProcessReceived() {
   const std::string_view prompt = settings_.prompt;
   if (const size_t found = received_.find(prompt); found != std::string::npos) {
     received_.erase(0, found + prompt.size());

@@ -12,7 +12,7 @@ class VGenericProxySocket final : public VProxySocket {
   SocketStatus CheckConfiguration() const override;
   SocketStatus SetTarget(const VString& host, uint16_t port) override;
   void OnProxyConnected(SocketStatus status) override;
-  void OnReceived() override;
+  void ProcessReceived() override;
   void OnSent(SocketStatus status) override { EndExchange(status); }
 
   std::string request_;

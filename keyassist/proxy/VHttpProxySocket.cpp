@@ -57,7 +57,7 @@ void VHttpProxySocket::OnSent(SocketStatus status) {
   }
 }
 
-void VHttpProxySocket::OnReceived() {
+void VHttpProxySocket::ProcessReceived() {
   constexpr std::string_view kEmptyLine = "\r\n\r\n";
   const std::string_view response = received_;
   if (const size_t lineEnd = response.find("\r\n"); lineEnd != response.npos) {

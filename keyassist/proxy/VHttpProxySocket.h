@@ -14,7 +14,7 @@ class VHttpProxySocket final : public VProxySocket {
   SocketStatus SetTarget(const VString& host, uint16_t port) override;
   void OnProxyConnected(SocketStatus status) override;
   void OnSent(SocketStatus status) override;
-  void OnReceived() override;
+  void ProcessReceived() override;
 
   const HttpProxyLogin login_;
   VString request_{"", StringMode::Secure};

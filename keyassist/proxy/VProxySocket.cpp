@@ -83,7 +83,7 @@ void VProxySocket::OnRead(void* context, SocketStatus status, IBuffer* buffer) {
   if (status != 0) return EndExchange(status);
   if (buffer->GetDataLength() == 0) return EndExchange(msg::ProxyConnectFailed);
   received_.append(static_cast<const char*>(buffer->GetData()), buffer->GetDataLength());
-  OnReceived();
+  ProcessReceived();
 }
 
 void VProxySocket::OnWrite(void* context, SocketStatus status, IBuffer* buffer, uint64_t bytes) {

@@ -57,7 +57,7 @@ class VProxySocket : public VUnknown<Interface::VProxySocket> {
   virtual SocketStatus SetTarget(const VString& host, uint16_t port) = 0;  // may refuse it
   virtual void OnProxyConnected(SocketStatus status) = 0;
   virtual void OnSent(SocketStatus status) = 0;
-  virtual void OnReceived() = 0;  // received_ has grown
+  virtual void ProcessReceived() = 0;  // received_, which may be empty
   virtual void ReportOutcome(SocketStatus status);
 
   void Send(std::string_view bytes);

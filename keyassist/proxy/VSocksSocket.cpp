@@ -63,7 +63,7 @@ std::optional<socks::Reply> VSocksSocket::ReadReply() const {
                                             : socks::ReadReply5(received_);
 }
 
-void VSocksSocket::OnReceived() {
+void VSocksSocket::ProcessReceived() {
   const std::optional<socks::Reply> reply = ReadReply();
   if (!reply) return Receive();
   if (reply->status != 0) return EndExchange(reply->status);
@@ -87,7 +87,7 @@ void VSocksSocket::OnReceived() {
   }
   awaited_ = Awaited::Visitor;
   ReportBind(0);
-  OnReceived();  // the second reply may have come with the first
+  ProcessReceived();  // the second reply may have come with the first
 }
 
 void VSocksSocket::ReportOutcome(SocketStatus status) {

@@ -28,12 +28,12 @@ class VSocksSocket final : public VProxySocket {
   void OnProxyConnected(SocketStatus status) override;
   void OnSent(SocketStatus status) override {
     if (status == 0) {
-      OnReceived();
+      ProcessReceived();
     } else {
       EndExchange(status);
     }
   }
-  void OnReceived() override;
+  void ProcessReceived() override;
   void ReportOutcome(SocketStatus status) override;
 
   SocketStatus LookUpTarget();
