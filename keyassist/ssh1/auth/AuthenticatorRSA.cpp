@@ -24,6 +24,10 @@ void AuthenticatorRSA::Start() {
 
 void AuthenticatorRSA::OnDropped() {
   DropStore();
+  CloseAgent();
+}
+
+void AuthenticatorRSA::CloseAgent() {
   if (const AgentPointer agent = std::move(agent_)) agent->Close();
 }
 
@@ -43,7 +47,7 @@ void AuthenticatorRSA::Begin(const wchar_t* user) {
 void AuthenticatorRSA::OnConnect(uint32_t status) {
   VReportMessageParams failure;
   if (status != 0) {
-    OnDropped();
+    CloseAgent();
     failure.Reset(msg::AgentConnectFailed);
     failure.AddMessageInsert(status);
     Trace(L"%1", failure.GetSingleLineTextTrimmed());

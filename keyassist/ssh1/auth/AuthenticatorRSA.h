@@ -44,6 +44,7 @@ class AuthenticatorRSA final
   bool OfferCurrentKey(VReportMessageParams& whyNot);
   void Respond(const wchar_t* passphrase);
   void DropStore();
+  void CloseAgent();
 
   VUnicodeString user_;
   SSH2::AgentPointer agent_;
