@@ -253,8 +253,6 @@ void Transport::Close(bool force) {
   if (force) return CloseTransport();
   if (state_ == State::TransportStopping) return;
   if (state_ <= State::Closing) return CloseQuietly();
-  const int smallest = 0;
-  socket_->SetOption(SO_SNDBUF, &smallest, sizeof smallest, SOL_SOCKET);
   ChangeState(State::TransportStopping);
   const auto service = service_;
   if (!service || service->IsIdle()) CloseQuietly();
