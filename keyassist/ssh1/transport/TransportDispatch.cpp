@@ -103,6 +103,7 @@ bool Transport::OnSuccess(SSHPacket& packet) {
   return true;
 }
 
+// Also for an RSA challenge: before the log-in, either ends the connection.
 bool Transport::OnFailure(SSHPacket& packet) {
   if (service_) return PassToService(packet);
   Fail(VReportMessageParams(msg::Ssh1GeneralFailure)
