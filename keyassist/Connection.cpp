@@ -105,7 +105,6 @@ void Connection::OnTick(std::chrono::nanoseconds waited) {
 void Connection::OnReportMessage(const IReportMessageParams& message, int, uint32_t flags) {
   static constexpr uint32_t kLabels[] = {msg::TraceFromRemote, msg::TraceToRemote, msg::TraceLocal};
   constexpr uint32_t kKindBits = 0xF;
-  if (message.GetMessageId() == msg::ChannelsLeftOpen) return;
   const uint32_t kind = flags & kKindBits;
   if (kind >= kTraceError) return ReportMessage(topic::kError, message);
   if (line_.traceLevel <= 0 && !(flags & kAlwaysDisplay)) return;
