@@ -221,7 +221,7 @@ VReportMessageParams MakeUsage() {
       .With(FormatVersionText(kProductVersion))
       .With(SSH2::GetLibraryVersionText())
       .With(VReportMessageParams(msg::KeyassistAuthUsage).GetText())
-      .With("")
+      .With("")  // %4 to %6 of the text stay empty
       .With("")
       .With("");
 }
