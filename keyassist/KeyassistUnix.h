@@ -24,8 +24,7 @@ class KeyassistUnix {
   IDeferredProcedureDispatcher* GetDispatcher() const { return selector_.Get(); }
   SocketPointer CreateSelectSocket() const;
 
-  // Until Stop; 0, or the first failure that Stop was given. A signal ends the process with status
-  // 255.
+  // Until Stop; 0 or the first failure given to it. A signal ends the process with status 255.
   uint32_t Run(const Tick& tick);
   void Stop(uint32_t failure);  // 0 or a message identifier
   bool IsStopped() const { return isStopped_; }
