@@ -25,7 +25,7 @@ inline constexpr uint32_t kRefuseHttp = 0x4000;
 // The bits of ShutdownSsl.
 namespace tls_shutdown {
 inline constexpr uint32_t kSendAlert = 0x1;
-inline constexpr uint32_t kFreeSession = 0x2;
+inline constexpr uint32_t kDropRecords = 0x2;  // those that the peer still sends
 }  // namespace tls_shutdown
 
 // What the owner of a TLS socket hears of the TLS layer itself.

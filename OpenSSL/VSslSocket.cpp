@@ -228,7 +228,7 @@ void VSslSocket::ShutdownSsl(void* context, uint32_t how) {
   const bool made = MakeAlert();
   if (made) {
     phase_ = Phase::Leaving;
-    dropsRecords_ = how & tls_shutdown::kFreeSession;
+    dropsRecords_ = how & tls_shutdown::kDropRecords;
     QueuePump();
     if (how & tls_shutdown::kSendAlert) return SendAlert(Kind::SslShutdownAlert, context);
     GetOutput()->SetDataLength(0);

@@ -113,7 +113,7 @@ void ControlConnection::EndTls() {
   constexpr uint32_t kMillisecondsAfterReply = 200;
   switchTls_ = [this] {
     closingAlert_.SetMilliseconds(kMillisecondsAfterReply, [this] {
-      GetTlsSocket()->ShutdownSsl(nullptr, tls_shutdown::kSendAlert | tls_shutdown::kFreeSession);
+      GetTlsSocket()->ShutdownSsl(nullptr, tls_shutdown::kSendAlert | tls_shutdown::kDropRecords);
     });
   };
   Continue();

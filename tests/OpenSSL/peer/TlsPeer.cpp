@@ -96,7 +96,7 @@ class Connection final : public VUnknown<Sinks> {
       Tell("renegotiate", socket_->Renegotiate());
     } else if (line == "CCC") {
       Send("clear\n");
-      socket_->ShutdownSsl(nullptr, tls_shutdown::kSendAlert | tls_shutdown::kFreeSession);
+      socket_->ShutdownSsl(nullptr, tls_shutdown::kSendAlert | tls_shutdown::kDropRecords);
     } else if (line == "FLOOD" || line == "STALL") {
       Send(std::string(32 << 20, 'x'));
       End();
