@@ -32,7 +32,7 @@ class ISocketCredentials {
   // Lets another connection resume this one's session: UseSessionCache comes before Negotiate.
   virtual SessionCachePointer GetSessionCache() = 0;
   virtual bool UseSessionCache(OpenSSL::VSslSessionCache& cache) = 0;
-  virtual bool IsSessionReused(bool* legacyVersion) const = 0;  // no program calls this yet
+  virtual bool IsSessionReused(bool* isBeforeTls13) const = 0;  // no program calls this yet
 
   // Once the handshake is complete. Null or false when there is no certificate.
   virtual CertificatePointer GetPeerCertificate() = 0;

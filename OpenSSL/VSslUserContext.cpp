@@ -263,9 +263,9 @@ bool VSslUserContext::UseSessionCache(VSslSessionCache& cache) {
   return true;
 }
 
-bool VSslUserContext::IsSessionReused(bool* legacyVersion) const {
+bool VSslUserContext::IsSessionReused(bool* isBeforeTls13) const {
   if (!ssl_) return false;
-  if (legacyVersion) *legacyVersion = SSL_version(ssl_.get()) <= TLS1_2_VERSION;
+  if (isBeforeTls13) *isBeforeTls13 = SSL_version(ssl_.get()) <= TLS1_2_VERSION;
   return SSL_session_reused(ssl_.get());
 }
 

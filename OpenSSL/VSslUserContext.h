@@ -38,7 +38,7 @@ class VSslUserContext final : public ISocketCredentials {
 
   SessionCachePointer GetSessionCache() override;
   bool UseSessionCache(VSslSessionCache& cache) override;
-  bool IsSessionReused(bool* legacyVersion) const override;
+  bool IsSessionReused(bool* isBeforeTls13) const override;
   CertificatePointer GetPeerCertificate() override;
   bool GetPeerCertificateStatus(PeerCertificateStatus& status) override;
   CertificatePointer GetLocalCertificate() override;
