@@ -26,8 +26,7 @@ VSslUserContext::VSslUserContext(Role role, VCertificate* certificate, uint32_t 
       flags_(flags),
       targetName_(targetName) {}
 
-// Whether it is success.
-bool VSslUserContext::Record(uint32_t outcome) {
+bool VSslUserContext::NoteOutcome(uint32_t outcome) {
   lastError_.Reset(outcome);
   return outcome == 0;
 }
@@ -131,7 +130,7 @@ bool VSslUserContext::VerifyAndReport(X509_STORE_CTX* store) {
 
 VSslUserContext::Result VSslUserContext::ContinueHandshake(Wire& wire) {
   TraceData(msg::SslInputData, wire.input.data(), wire.input.size());
-  if (!ssl_ && !Record(CreateSsl())) {
+  if (!ssl_ && !NoteOutcome(CreateSsl())) {
     EndSession();
     return Result::Failed;
   }
@@ -152,7 +151,7 @@ VSslUserContext::Result VSslUserContext::FailHandshake() {
     sink_->OnTrace(VReportMessageParams(msg::SslLibraryError).With(handshakeFailure_),
                    kDetailTraceLevel);
   }
-  Record(untrusted ? msg::UntrustedAuthority : msg::TokenInvalid);
+  NoteOutcome(untrusted ? msg::UntrustedAuthority : msg::TokenInvalid);
   EndSession();
   return Result::Failed;
 }
@@ -167,11 +166,11 @@ VReportMessageParams VSslUserContext::ExplainHandshake(uint32_t status) const {
 
 bool VSslUserContext::Renegotiate(Wire& wire) {
   if (!established_ || SSL_renegotiate(Use(wire)) != 1) {
-    return Record(msg::SslRenegotiationNotSupported);
+    return NoteOutcome(msg::SslRenegotiationNotSupported);
   }
   const int result = SSL_do_handshake(ssl_.get());
   return result == 1 || SSL_get_error(ssl_.get(), result) == SSL_ERROR_WANT_READ ||
-         Record(msg::TokenInvalid);
+         NoteOutcome(msg::TokenInvalid);
 }
 
 void VSslUserContext::IssueSessionTicket(Wire& wire) {
@@ -203,7 +202,7 @@ bool VSslUserContext::Encrypt(const IBuffer& plain, Wire& wire) {
   wire.output->Append(nullptr, 0, /*extra=*/length + records * kRecordOverhead);
   size_t written = 0;
   return SSL_write_ex(Use(wire), plain.GetData(), length, &written) == 1 ||
-         Record(msg::EncryptFailed);
+         NoteOutcome(msg::EncryptFailed);
 }
 
 VSslUserContext::Result VSslUserContext::Decrypt(Wire& wire, std::span<uint8_t>& room) {
@@ -218,14 +217,14 @@ VSslUserContext::Result VSslUserContext::Decrypt(Wire& wire, std::span<uint8_t>&
     case SSL_ERROR_ZERO_RETURN:
       return Result::PeerClosed;
     default:
-      Record(msg::DecryptFailed);
+      NoteOutcome(msg::DecryptFailed);
       return Result::Failed;
   }
 }
 
 bool VSslUserContext::Shutdown(Wire& wire) {
   return (established_ && !IsHandshaking() && SSL_shutdown(Use(wire)) >= 0) ||
-         Record(msg::TokenInvalid);
+         NoteOutcome(msg::TokenInvalid);
 }
 
 bool VSslUserContext::IsHandshaking() const {
@@ -244,7 +243,7 @@ bool VSslUserContext::IsConfidential() const {
 }
 
 ISocketCredentials::SessionCachePointer VSslUserContext::GetSessionCache() {
-  if (!Record(established_ ? 0 : msg::SslNoSessionCache)) return {};
+  if (!NoteOutcome(established_ ? 0 : msg::SslNoSessionCache)) return {};
   auto cache = MakeObject<VSslSessionCache>();
   cache->context = Share(context_.get());
   cache->session.reset(SSL_get1_session(ssl_.get()));
@@ -255,7 +254,7 @@ ISocketCredentials::SessionCachePointer VSslUserContext::GetSessionCache() {
 bool VSslUserContext::UseSessionCache(VSslSessionCache& cache) {
   context_ = Share(cache.context.get());
   scope_ = cache.scope;
-  if (!Record(CreateSsl())) {
+  if (!NoteOutcome(CreateSsl())) {
     EndSession();
     return false;
   }
@@ -270,9 +269,9 @@ bool VSslUserContext::IsSessionReused(bool* isBeforeTls13) const {
 }
 
 CertificatePointer VSslUserContext::GetCertificate(X509* (*get)(const SSL*)) {
-  if (!Record(established_ ? 0 : msg::HandleInvalid)) return {};
+  if (!NoteOutcome(established_ ? 0 : msg::HandleInvalid)) return {};
   X509* certificate = get(ssl_.get());
-  if (!Record(certificate ? 0 : msg::NoCredentials)) return {};
+  if (!NoteOutcome(certificate ? 0 : msg::NoCredentials)) return {};
   X509_up_ref(certificate);
   return MakeObject<VCertificate>(Owned<X509>(certificate));
 }
@@ -290,7 +289,7 @@ bool VSslUserContext::GetPeerCertificateStatus(PeerCertificateStatus& status) {
   status.trusted = false;
   status.statusId = msg::CertificateUntrusted;
   if (!status.certificate ||
-      !Record(flags_ & tls_flag::kVerifyNone ? msg::ParameterIncorrect : 0)) {
+      !NoteOutcome(flags_ & tls_flag::kVerifyNone ? msg::ParameterIncorrect : 0)) {
     status.detail = lastError_.GetSingleLineTextTrimmed();
     return false;
   }
@@ -305,13 +304,13 @@ bool VSslUserContext::GetPeerCertificateStatus(PeerCertificateStatus& status) {
 }
 
 bool VSslUserContext::GetCipherInfo(CipherInfo& info) {
-  if (!ssl_) return Record(msg::HandleInvalid);
+  if (!ssl_) return NoteOutcome(msg::HandleInvalid);
   lastError_ = DescribeCurrentCipher(ssl_.get(), info);
   return lastError_ == 0;
 }
 
 bool VSslUserContext::GetProtocolSupport(ProtocolSupport& support) {
-  if (!ssl_) return Record(msg::HandleInvalid);
+  if (!ssl_) return NoteOutcome(msg::HandleInvalid);
   lastError_ = DescribeProtocolSupport(ssl_.get(), support);
   return lastError_ == 0;
 }

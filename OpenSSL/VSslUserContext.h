@@ -58,7 +58,7 @@ class VSslUserContext final : public ISocketCredentials {
   void TraceData(uint32_t id, const void* bytes, size_t length) const;
   CertificatePointer GetCertificate(X509* (*get)(const SSL*));
   SSL* Use(Wire& wire);
-  bool Record(uint32_t outcome);
+  bool NoteOutcome(uint32_t outcome);  // for GetLastError; answers whether it is success
 
   const Role role_;
   const CertificatePointer certificate_;
