@@ -64,8 +64,8 @@ class VCertificate final : public VUnknown<IUnknown> {
 using CertificatePointer = VUnknownPointer<OpenSSL::VCertificate>;
 
 // Reads a PKCS #12 file, and the .crt or .cer beside it if there is one: a CA's answer to a request
-// for that key. It counts unless it is for another key, which `warning` tells. Null with the reason
-// in `result`.
+// for that key. The answer takes the place of the file's certificate, unless it is for another key,
+// which `warning` tells. Null with the reason in `result`.
 CertificatePointer LoadCertificateFromFile(const VUnicodeString& path,
                                            const VUnicodeString& password,
                                            VReportMessageParams& result,
