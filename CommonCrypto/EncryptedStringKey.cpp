@@ -24,7 +24,7 @@ static bool Generate(IRandomSource* source, uint8_t* out, size_t length) {
                 : VWeakRandomSource().GenerateBlock(out, length);
 }
 
-static void ComputeCheck(uint8_t* out, const uint8_t* secret, size_t length) {
+static void WriteSha256(uint8_t* out, const uint8_t* secret, size_t length) {
   CryptoPP::SHA256().CalculateDigest(out, secret, length);
 }
 
@@ -46,7 +46,7 @@ VEncryptedStringKeyData::Pointer VEncryptedStringKeyData::Derive(std::wstring_vi
 
   Pointer key(new VEncryptedStringKeyData(salt));
   if (salt.empty()) {
-    ComputeCheck(key->material_, reinterpret_cast<const uint8_t*>(utf8.c_str()), utf8.length());
+    WriteSha256(key->material_, reinterpret_cast<const uint8_t*>(utf8.c_str()), utf8.length());
   } else {
     const VString native(passphrase.data(), passphrase.size(), StringMode::Secure);
     const std::string_view saltBytes(reinterpret_cast<const char*>(salt.data()), salt.size());
@@ -77,7 +77,7 @@ bool VEncryptedStringKeyData::Encipher(std::string_view secret, IRandomSource* s
 
   StoreLittle(block.data(), static_cast<uint32_t>(secret.size()));
   memcpy(block + kLengthSize, secret.data(), secret.size());
-  ComputeCheck(block + kLengthSize + secret.size(), block + kLengthSize, secret.size());
+  WriteSha256(block + kLengthSize + secret.size(), block + kLengthSize, secret.size());
 
   out.resize(block.size());
   CipherAes(CipherDirection::Encrypt, material_, kKeySize, material_ + kKeySize)
