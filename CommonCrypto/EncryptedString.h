@@ -4,8 +4,8 @@
 
 #include "CommonCrypto/EncryptedStringKey.h"
 
-// A secret, such as a password, that is held only as enciphered text. The key of one text opens all
-// texts that were made with the same pass phrase.
+// A protected string: a secret, such as a password, that is held only as enciphered text. The key
+// of one text opens all texts that were made with the same pass phrase.
 //
 // Operations that fail answer false and leave the text and the caller's string as they were.
 class VEncryptedString {

@@ -16,14 +16,15 @@ class VEncryptedStringKeyData final : public VUnknown<IUnknown> {
   using Salt = std::vector<uint8_t>;
   static constexpr size_t kSaltSize = 16;
 
-  // A key with a new salt. A null source stands for the system's. Null on failure, as below.
+  // A key with a new salt. A null source stands for the system's. Null on failure.
   static Pointer Create(std::wstring_view passphrase, IRandomSource* source);
 
   // The key for an existing salt, slow on purpose. An empty salt gives a key of the old form, a
-  // plain digest.
+  // plain digest. Null on failure.
   static Pointer Derive(std::wstring_view passphrase, const Salt& salt);
 
-  // This key when the salt is its own, else one derived from the same pass phrase.
+  // This key when the salt is its own, else one derived from the same pass phrase, or null on
+  // failure.
   Pointer ForSalt(const Salt& salt);
 
   const Salt& GetSalt() const { return salt_; }
