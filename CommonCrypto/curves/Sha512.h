@@ -3,13 +3,10 @@
 #include <cstddef>
 #include <cstdint>
 
-// SHA-512 of FIPS 180-4, for the suite's own primitives. Copies continue on their own; what was
-// hashed is wiped when the object goes.
+// SHA-512 of FIPS 180-4, for Ed25519. What was hashed is wiped when the object goes.
 class Sha512 {
  public:
   Sha512() { Start(); }
-  Sha512(const Sha512&) = default;
-  Sha512& operator=(const Sha512&) = default;
   ~Sha512();
 
   void Update(const void* data, size_t size);
