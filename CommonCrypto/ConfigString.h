@@ -8,7 +8,8 @@
 // Secrets in settings, enciphered as text with the installation's two keys. The format carries no
 // check value: other keys or another mode give meaningless text.
 
-// The Blowfish variant, agreed between writer and reader.
+// The Blowfish variant, agreed between writer and reader. Blockwise is little-endian, too, and uses
+// all 32 bytes of each key; the others use 16.
 enum class ConfigStringMode { Default = 0, Blockwise = 1, LittleEndian = 2 };
 
 // Where an installation keeps its keys, if it has any. The SSH library reads them when it starts.
