@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/messages/MessageList.h"
 
-// Failures of the cryptographic utilities. They share the SSH library's facility.
+// Failures of the cryptographic utilities.
 namespace msg {
 #define MESSAGE(id, name, text) inline constexpr uint32_t name = id;
 #include "CommonCrypto/CryptoMessages.def"
