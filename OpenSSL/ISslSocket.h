@@ -52,8 +52,7 @@ class ISslSocket : public ISocket {
  public:
   virtual void Negotiate(void* context) = 0;  // ends in the sink's OnConnect
   virtual bool Renegotiate() = 0;             // no program calls this yet
-  // For a server, right before a write, with which the ticket goes out. Does nothing before
-  // TLS 1.3.
+  // Right before a server's write, which takes the ticket along. Does nothing before TLS 1.3.
   virtual void SendSessionTicket() = 0;
   // Ends TLS and keeps the connection, which carries clear text from then on.
   virtual void ShutdownSsl(void* context, uint32_t how) = 0;

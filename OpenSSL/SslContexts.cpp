@@ -72,8 +72,7 @@ static bool RenewTicketKey(SSL_CTX* context) {
   return renewed;
 }
 
-// By the application protocols that the client offers (ALPN). Few clients of other protocols offer
-// any.
+// By the client's application protocols (ALPN). Few clients of other protocols offer any.
 static int RefuseHttp(SSL*, const uint8_t**, uint8_t*, const uint8_t* names, unsigned size, void*) {
   for (unsigned at = 0; at < size; at += 1 + names[at]) {
     const std::string_view name(reinterpret_cast<const char*>(names + at + 1), names[at]);
