@@ -22,14 +22,14 @@ static constexpr std::chrono::seconds kPatienceAtFirst{20}, kPatience{120};
 
 Connection::Connection(KeyassistUnix& application, IConnectionSink& owner)
     : application_(application),
-      line_(application.GetCommandLine()),
+      commandLine_(application.GetCommandLine()),
       owner_(&owner),
-      transport_(line_.protocol == CommandLine::Protocol::SSH1 ? CreateSSH1ClientTransport()
-                                                               : CreateClientTransport()) {
-  transport_->SetWriteBufferSize(line_.writeBufferSize);
-  transport_->SetWriteBufferCount(line_.writeBufferCount);
-  transport_->SetReadBufferSize(line_.readBufferSize);
-  transport_->SetReadBufferCount(line_.readBufferCount);
+      transport_(commandLine_.protocol == CommandLine::Protocol::SSH1 ? CreateSSH1ClientTransport()
+                                                                      : CreateClientTransport()) {
+  transport_->SetWriteBufferSize(commandLine_.writeBufferSize);
+  transport_->SetWriteBufferCount(commandLine_.writeBufferCount);
+  transport_->SetReadBufferSize(commandLine_.readBufferSize);
+  transport_->SetReadBufferCount(commandLine_.readBufferCount);
 }
 
 uint32_t Connection::QueryInterface(const InterfaceId& id, void** out) {
@@ -42,7 +42,7 @@ uint32_t Connection::QueryInterface(const InterfaceId& id, void** out) {
 // ---- Beginning and end. ----
 
 void Connection::Connect() {
-  socket_ = CreateProxySocket(line_.proxy, application_.CreateSelectSocket(),
+  socket_ = CreateProxySocket(commandLine_.proxy, application_.CreateSelectSocket(),
                               application_.GetDispatcher());
   SetAuthenticatorUI(*transport_, this);
   transport_->Start(socket_.Get(), this, this);
@@ -68,11 +68,11 @@ void Connection::Lose(const VReportMessageParams& symptom) {
   if (command) return End(command->Explain(symptom));
   VString identification;
   if (transport_->GetRemoteIdentification(identification)) return End(symptom);
-  const bool isDirect = line_.proxy.kind.IsEmpty();
+  const bool isDirect = commandLine_.proxy.kind.IsEmpty();
   End(VReportMessageParams(isDirect ? msg::ServerNotReached : msg::ServerNotReachedByProxy)
           .With(symptom.GetTextTrimmed())
-          .With(line_.host)
-          .With(line_.proxy.host));
+          .With(commandLine_.host)
+          .With(commandLine_.proxy.host));
 }
 
 void Connection::OnClosed(const IReportMessageParams& error, CloseInitiator initiator, uint32_t,
@@ -107,7 +107,7 @@ void Connection::OnReportMessage(const IReportMessageParams& message, int, uint3
   constexpr uint32_t kKindBits = 0xF;
   const uint32_t kind = flags & kKindBits;
   if (kind >= kTraceError) return ReportMessage(topic::kError, message);
-  if (line_.traceLevel <= 0 && !(flags & kAlwaysDisplay)) return;
+  if (commandLine_.traceLevel <= 0 && !(flags & kAlwaysDisplay)) return;
   VUnicodeString text = message.GetText();
   text.TrimRight();
   Report(topic::kError, kLabels[kind], text);
@@ -116,8 +116,8 @@ void Connection::OnReportMessage(const IReportMessageParams& message, int, uint3
 // ---- The transport's questions. ----
 
 bool Connection::GetRemoteAddress(VString* host, uint16_t* port) {
-  if (host) *host = line_.host;
-  if (port) *port = line_.port;
+  if (host) *host = commandLine_.host;
+  if (port) *port = commandLine_.port;
   return true;
 }
 
@@ -127,8 +127,9 @@ VUnicodeString Connection::GetHostKeyDatabasePath() {
 }
 
 AlgorithmLists Connection::GetAlgorithmLists() {
-  const char* compressions = line_.compressionLevel != 0 ? "zlib@openssh.com,zlib,none" : "none";
-  return {line_.ciphers, line_.macs, compressions, line_.compressionLevel};
+  const char* compressions =
+      commandLine_.compressionLevel != 0 ? "zlib@openssh.com,zlib,none" : "none";
+  return {commandLine_.ciphers, commandLine_.macs, compressions, commandLine_.compressionLevel};
 }
 
 void Connection::GetGroupSizes(int32_t* minimum, int32_t* preferred) {
@@ -143,13 +144,13 @@ void Connection::OnPrimeSize(uint32_t bits) {
 // ---- The log-in's questions. ----
 
 VString Connection::GetAuthenticationMethods() {
-  if (line_.protocol == CommandLine::Protocol::SSH2) return line_.authMethods;
-  if (!line_.password.IsEmpty()) return "password";
-  return line_.identityFile.IsEmpty() ? "password,publickey" : "publickey";
+  if (commandLine_.protocol == CommandLine::Protocol::SSH2) return commandLine_.authMethods;
+  if (!commandLine_.password.IsEmpty()) return "password";
+  return commandLine_.identityFile.IsEmpty() ? "password,publickey" : "publickey";
 }
 
 void Connection::OnAuthenticationStarted(IAuthenticator* service) {
-  service->Begin(line_.user.c_str());
+  service->Begin(commandLine_.user.c_str());
 }
 
 VUnknownPointer<IMethodUI> Connection::CreateMethodUI(const VString& method) {

@@ -41,9 +41,9 @@ class Connection final : public VUnknown<Interface::Connection> {
   // ITransportConfig
   bool GetRemoteAddress(VString* host, uint16_t* port) override;
   VUnicodeString GetHostKeyDatabasePath() override;
-  VString GetKexAlgorithms() override { return line_.kexMethods; }
-  VString GetHostKeyAlgorithms() override { return line_.hostKeyAlgorithms; }
-  bool OrderHostKeysByKnownKeys() override { return line_.ordersHostKeysByKnownKeys; }
+  VString GetKexAlgorithms() override { return commandLine_.kexMethods; }
+  VString GetHostKeyAlgorithms() override { return commandLine_.hostKeyAlgorithms; }
+  bool OrderHostKeysByKnownKeys() override { return commandLine_.ordersHostKeysByKnownKeys; }
   SSH2::AlgorithmLists GetAlgorithmLists() override;
   bool IsSshRsaAllowed() override { return true; }
   VString GetServerSigAlgs() override { return {}; }
@@ -55,7 +55,7 @@ class Connection final : public VUnknown<Interface::Connection> {
   void OnStateChange(SSH2::TransportPhase) override {}
   void OnReportMessage(const IReportMessageParams& message, int level, uint32_t flags) override;
   bool OnDebugText(const VUnicodeString&, int, uint32_t) override { return false; }
-  int GetDebugLevel() override { return line_.traceLevel; }
+  int GetDebugLevel() override { return commandLine_.traceLevel; }
 
   // IAuthenticatorUI
   VString GetAuthenticationMethods() override;
@@ -71,14 +71,14 @@ class Connection final : public VUnknown<Interface::Connection> {
   // IGssapiControl
   SSH2::GssapiDelegation GetDelegation() override { return SSH2::GssapiDelegation::Full; }
   std::optional<VUnicodeString> GetServicePrincipalName() override {
-    return line_.servicePrincipalName;
+    return commandLine_.servicePrincipalName;
   }
 
   void End(const VReportMessageParams& reason);
   void Lose(const VReportMessageParams& symptom);
 
   KeyassistUnix& application_;
-  const CommandLine& line_;
+  const CommandLine& commandLine_;
   IConnectionSink* owner_;  // until the end
   const SSH2::TransportPointer transport_;
   SocketPointer socket_;

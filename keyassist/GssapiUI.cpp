@@ -3,7 +3,7 @@
 #include "keyassist/Questions.h"
 
 void GssapiUI::OnReady(SSH2::IAuthenticator* method) {
-  method->Begin(line_.user.c_str());
+  method->Begin(commandLine_.user.c_str());
 }
 
 void GssapiUI::OnFailed(const VReportMessageParams& status, SSH2::IAuthenticator* method) {

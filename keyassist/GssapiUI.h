@@ -6,16 +6,16 @@
 // A log-in with the user's ticket. It asks nothing, and is tried once.
 class GssapiUI final : public VUnknown<SSH2::IGssapiUI> {
  public:
-  explicit GssapiUI(KeyassistUnix& application) : line_(application.GetCommandLine()) {}
+  explicit GssapiUI(KeyassistUnix& application) : commandLine_(application.GetCommandLine()) {}
 
   SSH2::GssapiDelegation GetDelegation() override { return SSH2::GssapiDelegation::Full; }
   std::optional<VUnicodeString> GetServicePrincipalName() override {
-    return line_.servicePrincipalName;
+    return commandLine_.servicePrincipalName;
   }
-  bool AllowGssapiWithoutMic() override { return line_.wantsDeprecatedGssapi; }
+  bool AllowGssapiWithoutMic() override { return commandLine_.wantsDeprecatedGssapi; }
   void OnReady(SSH2::IAuthenticator* method) override;
   void OnFailed(const VReportMessageParams& status, SSH2::IAuthenticator* method) override;
 
  private:
-  const CommandLine& line_;
+  const CommandLine& commandLine_;
 };

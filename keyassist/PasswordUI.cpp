@@ -6,28 +6,28 @@
 #include "ssh/client/ClientMessages.h"
 
 bool PasswordUI::GetUserName(VUnicodeString& out) {
-  out = line_.user;
+  out = commandLine_.user;
   return true;
 }
 
 // Whether to try again.
 bool PasswordUI::CheckPreviousResult(const VReportMessageParams& status) const {
   ShowFailure(status);
-  return status == 0 || (status != msg::ServerTakesNoPassword && line_.password.IsEmpty());
+  return status == 0 || (status != msg::ServerTakesNoPassword && commandLine_.password.IsEmpty());
 }
 
 bool PasswordUI::Ask(const wchar_t* format, VUnicodeString& answer) {
   VUnicodeString prompt;
-  prompt.FormatMessage(format, line_.user, line_.host);
+  prompt.FormatMessage(format, commandLine_.user, commandLine_.host);
   return AskLine(application_, prompt, answer);
 }
 
 void PasswordUI::PromptForPassword(const VReportMessageParams& status,
                                    SSH2::IAuthenticatorPassword* method) {
   if (!CheckPreviousResult(status)) return method->NextMethod();
-  VUnicodeString password = line_.password;
+  VUnicodeString password = commandLine_.password;
   if (password.IsEmpty() && !Ask(L"%1!ls!@%2!hs!'s password: ", password)) return method->Cancel();
-  method->SubmitPassword(line_.user.c_str(), password.c_str());
+  method->SubmitPassword(commandLine_.user.c_str(), password.c_str());
 }
 
 void PasswordUI::PromptForPasswordChange(const VReportMessageParams& status,
@@ -40,7 +40,7 @@ void PasswordUI::PromptForPasswordChange(const VReportMessageParams& status,
   while (Ask(L"%1!ls!@%2!hs!'s new password: ", wanted) &&
          Ask(L"Confirm %1!ls!@%2!hs!'s new password: ", confirmed)) {
     if (wanted == confirmed) {
-      return method->SubmitPasswordChange(line_.user.c_str(), old.c_str(), wanted.c_str());
+      return method->SubmitPasswordChange(commandLine_.user.c_str(), old.c_str(), wanted.c_str());
     }
     ShowFailure(VReportMessageParams(msg::NewPasswordsDiffer));
   }

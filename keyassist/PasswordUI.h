@@ -7,14 +7,14 @@
 class PasswordUI final : public VUnknown<SSH2::IPasswordUI> {
  public:
   explicit PasswordUI(KeyassistUnix& application)
-      : application_(application), line_(application.GetCommandLine()) {}
+      : application_(application), commandLine_(application.GetCommandLine()) {}
 
   void PromptForPassword(const VReportMessageParams& status,
                          SSH2::IAuthenticatorPassword* method) override;
   void PromptForPasswordChange(const VReportMessageParams& status,
                                SSH2::IAuthenticatorPassword* method,
                                const VUnicodeString& prompt) override;
-  bool IsPasswordChangeRequested() override { return line_.forcesPasswordChange; }
+  bool IsPasswordChangeRequested() override { return commandLine_.forcesPasswordChange; }
   bool UseCache() override { return application_.GetConfig().cachesSessionPassword; }
   bool GetUserName(VUnicodeString& out) override;
 
@@ -23,5 +23,5 @@ class PasswordUI final : public VUnknown<SSH2::IPasswordUI> {
   bool Ask(const wchar_t* format, VUnicodeString& answer);
 
   KeyassistUnix& application_;
-  const CommandLine& line_;
+  const CommandLine& commandLine_;
 };

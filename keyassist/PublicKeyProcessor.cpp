@@ -28,7 +28,7 @@ static VUnicodeString GetComment(const PublicKey& key) {
 }
 
 PublicKeyProcessor::PublicKeyProcessor(KeyassistUnix& application)
-    : application_(application), line_(application.GetCommandLine()) {}
+    : application_(application), commandLine_(application.GetCommandLine()) {}
 
 uint32_t PublicKeyProcessor::Run() {
   IConnectionSink& owner = *this;
@@ -126,10 +126,10 @@ void PublicKeyProcessor::StartNextOperation() {
     if (application_.IsStopped()) return Finish();
   }
   if (const auto key = TakeKey(toRemove_)) return channel_->Remove(*key);
-  while (removedFingerprints_ < line_.fingerprintsToDelete.size()) {
-    if (RemoveFingerprint(line_.fingerprintsToDelete[removedFingerprints_++])) return;
+  while (removedFingerprints_ < commandLine_.fingerprintsToDelete.size()) {
+    if (RemoveFingerprint(commandLine_.fingerprintsToDelete[removedFingerprints_++])) return;
   }
-  if (line_.wantsList) PrintKeyList();
+  if (commandLine_.wantsList) PrintKeyList();
   state_ = State::Done;
   channel_->Close();
 }

@@ -46,11 +46,11 @@ class PublicKeyProcessor final : public VUnknown<SSH2::IPublicKeyChannelSink>,
   void Finish();
 
   KeyassistUnix& application_;
-  const CommandLine& line_;
+  const CommandLine& commandLine_;
   VUnknownPointer<Connection> connection_;  // during Run
   VUnknownPointer<SSH2::PublicKeyChannel> channel_;
   State state_ = State::Connecting;
-  KeyFiles toAdd_{line_.filesToAdd}, toRemove_{line_.filesToDelete};
+  KeyFiles toAdd_{commandLine_.filesToAdd}, toRemove_{commandLine_.filesToDelete};
   size_t removedFingerprints_ = 0;  // operations begun
   std::vector<std::unique_ptr<SSH2::PublicKey>> listedKeys_;
   bool isListWhole_ = false;

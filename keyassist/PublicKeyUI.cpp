@@ -13,26 +13,27 @@ static void PrintPublicKeyError(const VReportMessageParams& status) {
 }
 
 bool PublicKeyUI::UseAgent() {
-  return application_.GetConfig().triesAllAgentKeys && line_.identityFile.IsEmpty();
+  return application_.GetConfig().triesAllAgentKeys && commandLine_.identityFile.IsEmpty();
 }
 
 bool PublicKeyUI::OffersIdentities() {
-  return !line_.identityFile.IsEmpty() || application_.GetConfig().triesPublicKeyFolder;
+  return !commandLine_.identityFile.IsEmpty() || application_.GetConfig().triesPublicKeyFolder;
 }
 
 void PublicKeyUI::OnStatus(const VReportMessageParams& status, Method* method) {
   ShowFailure(status);
   if (status == 0) {
-    method->Begin(line_.user.c_str());
+    method->Begin(commandLine_.user.c_str());
   } else {
     method->NextMethod();
   }
 }
 
 void PublicKeyUI::SelectIdentity(const VReportMessageParams& status, Method* method) {
-  if (!line_.identityFile.IsEmpty()) {
+  if (!commandLine_.identityFile.IsEmpty()) {
     PrintPublicKeyError(status);
-    return status == 0 ? method->UseKeyStore(line_.identityFile.c_str()) : method->NextMethod();
+    return status == 0 ? method->UseKeyStore(commandLine_.identityFile.c_str())
+                       : method->NextMethod();
   }
   // The user hasn't asked for the keys of the agent and of the folder: if one isn't accepted or
   // can't be opened, that is no error to report.
@@ -51,12 +52,10 @@ void PublicKeyUI::PromptForPassphrase(const VReportMessageParams& status,
                                       const VUnicodeString& comment, Method* method) {
   constexpr int kMostTries = 3;
   PrintPublicKeyError(status);
-  VUnicodeString passphrase = line_.passphrase;
+  VUnicodeString passphrase = commandLine_.passphrase;
   if (status != 0 && !passphrase.IsEmpty()) return method->NextMethod();
-  if (status != 0 && ++wrongPassphrases_ == kMostTries) {
-    wrongPassphrases_ = 0;
-    return method->SkipKey();
-  }
+  wrongPassphrases_ = status == 0 ? 0 : wrongPassphrases_ + 1;
+  if (wrongPassphrases_ == kMostTries) return method->SkipKey();
   if (passphrase.IsEmpty()) {
     VUnicodeString prompt;
     prompt.FormatMessage(comment.IsEmpty() ? L"Passphrase: " : L"Passphrase (%1!s!): ", comment);

@@ -3,14 +3,15 @@
 #include "keyassist/KeyassistUnix.h"
 #include "ssh/client/IPublicKeyUI.h"
 
-// Offers the identity of -i, or else the agent's keys and, where the settings want it, the user's
-// folder. A passphrase comes from --passphrase, once, or from the user, who has three tries.
+// Offers the key of -i, or else those of the agent and of the user's key folder, each if the
+// settings want it. A passphrase comes from --passphrase, once, or from the user, who has three
+// tries for each key.
 class PublicKeyUI final : public VUnknown<SSH2::IPublicKeyUI> {
  public:
   using Method = SSH2::IAuthenticatorPublicKey;
 
   explicit PublicKeyUI(KeyassistUnix& application)
-      : application_(application), line_(application.GetCommandLine()) {}
+      : application_(application), commandLine_(application.GetCommandLine()) {}
 
   void OnStatus(const VReportMessageParams& status, Method* method) override;
   bool OffersIdentities() override;
@@ -25,6 +26,6 @@ class PublicKeyUI final : public VUnknown<SSH2::IPublicKeyUI> {
 
  private:
   KeyassistUnix& application_;
-  const CommandLine& line_;
-  int wrongPassphrases_ = 0;
+  const CommandLine& commandLine_;
+  int wrongPassphrases_ = 0;  // for the present key
 };
