@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string>
 
 #include "Library/VUtils/system/SystemMessages.h"
 #include "Library/VUtils/text/Encoding.h"
@@ -13,40 +14,37 @@ static bool IsOptional(const VLibrarySymbol& symbol) {
 }
 
 // The cells have many types, so they are read and written as bytes.
-static bool Bind(const VLibrarySymbol& symbol, VLibraryRecord& record) {
+static bool Bind(const VLibrarySymbol& symbol, void* library, std::string& error) {
   void* address;
   std::memcpy(&address, symbol.cell, sizeof(address));
   if (address && symbol.flags & VLibrarySymbol::kKeepIfSet) return true;
 
   dlerror();
-  address = dlsym(record.handle, symbol.name);
-  if (const char* const error = dlerror()) {
-    if (!IsOptional(symbol)) record.error = error;
+  address = dlsym(library, symbol.name);
+  if (const char* const reason = dlerror()) {
+    if (!IsOptional(symbol)) error = reason;
     return IsOptional(symbol);
   }
   std::memcpy(symbol.cell, &address, sizeof(address));
   return true;
 }
 
-bool LoadLibrarySymbols(const wchar_t* path, VLibrarySymbols symbols, VLibraryRecord& record) {
-  record.handle = dlopen(VUnicodeToLocale(path).c_str(), RTLD_LAZY);
-  if (!record.handle) {
-    if (const char* const error = dlerror()) record.error = error;
-    return std::ranges::all_of(symbols, IsOptional);
-  }
-  return std::ranges::all_of(symbols, [&](const auto& symbol) { return Bind(symbol, record); });
-}
-
 VReportMessageParams VLoadSharedLibrary(const wchar_t* path, VLibrarySymbols symbols,
                                         const wchar_t* otherPath) {
-  VLibraryRecord record;
-  const bool isBound = LoadLibrarySymbols(path, symbols, record);
-  if (!record.handle && otherPath) {
-    VReportMessageParams other = VLoadSharedLibrary(otherPath, symbols);
-    if (other != msg::LibraryNotLoaded) return other;
+  std::string error;
+  void* const library = dlopen(VUnicodeToLocale(path).c_str(), RTLD_LAZY);
+  if (!library) {
+    if (const char* const reason = dlerror()) error = reason;
+    if (otherPath) {
+      VReportMessageParams other = VLoadSharedLibrary(otherPath, symbols);
+      if (other != msg::LibraryNotLoaded) return other;
+    }
   }
+  const bool isBound = std::ranges::all_of(symbols, [&](const VLibrarySymbol& symbol) {
+    return library ? Bind(symbol, library, error) : IsOptional(symbol);
+  });
   if (isBound) return VReportMessageParams();
-  return VReportMessageParams(record.handle ? msg::LibrarySymbolNotLoaded : msg::LibraryNotLoaded)
+  return VReportMessageParams(library ? msg::LibrarySymbolNotLoaded : msg::LibraryNotLoaded)
       .With(path)
-      .With(record.error);
+      .With(error);
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <span>
-#include <string>
 #include <type_traits>
 
 #include "Library/VUtils/reports/VReportMessageParams.h"
@@ -29,16 +28,9 @@ struct VLibrarySymbol {
 
 using VLibrarySymbols = std::span<const VLibrarySymbol>;
 
-struct VLibraryRecord {
-  void* handle = nullptr;  // null when the library couldn't be opened
-  std::string error;       // dlerror()'s text
-};
-
-// Binds the symbols in order and stops at the first required one that is missing. A library that
-// can't be opened is a failure only when a symbol is required.
-bool LoadLibrarySymbols(const wchar_t* path, VLibrarySymbols symbols, VLibraryRecord& record);
-
-// The same for a library that stays loaded for good. Returns identifier 0, msg::LibraryNotLoaded or
-// msg::LibrarySymbolNotLoaded. `otherPath` is tried when `path` can't be opened.
+// Opens the library, which then stays loaded, and binds the symbols in order up to the first
+// required one that is missing. Returns identifier 0, msg::LibraryNotLoaded or
+// msg::LibrarySymbolNotLoaded. If `path` can't be opened, `otherPath` is tried. If that fails, too,
+// it is no failure as long as no symbol is required.
 VReportMessageParams VLoadSharedLibrary(const wchar_t* path, VLibrarySymbols symbols,
                                         const wchar_t* otherPath = nullptr);
