@@ -247,7 +247,7 @@ TEST(SftpAttribWireTest, RandomRecordsComeBack) {
     if (record.version >= 6) record.bits &= record.validBits;
     ASSERT_EQ(EncodeToHex(decoded), EncodeToHex(record)) << record.version << ' ' << record.flags;
 
-    // A record that is cut anywhere is refused, also in packets that throw.
+    // Wherever a record is cut, Decode returns false instead of throwing.
     const size_t length = number() % packet.GetLength();
     SSHPacket cut = SSHPacket::View(packet.GetView().first(length));
     EXPECT_FALSE(SftpAttrib(record.version).Decode(cut)) << record.flags;

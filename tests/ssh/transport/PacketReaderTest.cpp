@@ -126,7 +126,8 @@ TEST(PacketReaderTest, FindsEveryChangedByte) {
 }
 
 TEST(PacketReaderTest, RefusesLengthsThatCannotBe) {
-  constexpr uint32_t kLongest = 34996 * 8;  // and a multiple of 8 with the length field
+  // No valid length is above this. With the length field's own 4 bytes, each is a multiple of 8.
+  constexpr uint32_t kLongest = 8 * (kStandardPacketSize - 4);
   constexpr struct {
     uint32_t length;
     uint8_t padding;
@@ -147,7 +148,7 @@ TEST(PacketReaderTest, RefusesLengthsThatCannotBe) {
 
 // The moment or the kind of the answer would tell what a changed block deciphers to.
 TEST(PacketReaderTest, CbcWithoutEncryptThenMacHidesWhatFailed) {
-  constexpr size_t kTag = 20, kLongest = 4 + (34996 - kTag) * 8 + kTag;
+  constexpr size_t kTag = 20, kLongest = 4 + 8 * (kStandardPacketSize - 4 - kTag) + kTag;
   for (const size_t changed : {0, 40}) {  // the length, the payload
     PacketDirection direction({"aes128-cbc", "hmac-sha1"});
     Bytes wire = direction.Write(Bytes(100));
@@ -170,7 +171,7 @@ TEST(PacketReaderTest, CbcWithoutEncryptThenMacHidesWhatFailed) {
 
 TEST(PacketReaderTest, CompressionBombsEndEarly) {
   PacketDirection direction({"aes128-ctr", "hmac-sha2-256", "zlib"});
-  EXPECT_EQ(direction.Read(direction.Write(Bytes(279'968))), Result::Packet);
+  EXPECT_EQ(direction.Read(direction.Write(Bytes(8 * (kStandardPacketSize - 4)))), Result::Packet);
   EXPECT_EQ(direction.Read(direction.Write(Bytes(10'000'000))), Result::InvalidCompression);
 }
 
