@@ -39,7 +39,7 @@ std::unique_ptr<HttpProcessor> HttpsClientSession::CreateProcessor(const HttpLis
                                                                    ISocket* socket) {
   IHttpProcessorSink& sink = *this;
   switch (entry.kind) {
-    case HttpListenerKind::CalDav:
+    case HttpListenerKind::CalDav:  // no setting asks for it yet
       return std::make_unique<HttpCalDavProcessor>(sink, socket);
     case HttpListenerKind::Redirect:
       return std::make_unique<HttpRedirectProcessor>(sink, socket, entry.redirectHost,

@@ -17,8 +17,8 @@ class IHttpProcessorSink {
   virtual void OnIdleLimitChanged() = 0;
   virtual void OnConnectionEnded(const VReportMessageParams& reason) = 0;
 
-  // The session logs refusals itself. If CommonClientSession::AdmitUser refuses the client, the
-  // session closes the connection and gives no verdict.
+  // The session logs refusals itself. If the log-in succeeds, but the user's own connection filters
+  // refuse the client, the session closes the connection and gives no verdict.
   enum class Verdict { Accepted, Refused, RefusedForGood, TooManyRetries, LoginsDisabled };
   using VerdictCompletion = std::function<void(Verdict)>;
   virtual void LogInWithPassword(const VUnicodeString& name, const VString& password,

@@ -13,8 +13,8 @@
 // Choosing the answer. GetProcessorFiles.cpp and GetProcessorListings.cpp send it.
 
 // For a directory, and for a path that can't be opened, a browser gets the browser client's page.
-// The page's scripts then ask for the listing, or for the reason, with "?data", and get no page.
-bool GetProcessor::MayGetPage() const {
+// The page's scripts then ask for the listing, or for the reason, with "?data".
+bool GetProcessor::WantsPage() const {
   return sink_.IsBrowser() && sink_.GetRequestQuery() != "data";
 }
 
@@ -31,13 +31,13 @@ std::optional<std::string> GetProcessor::FindPage(const std::string& path) const
   if (Str::EqualsNoCase(path, "/robots.txt")) {
     return HasCredentials() ? std::nullopt : std::optional("/.config/robots.txt");
   }
-  if (MayGetPage()) {
+  if (WantsPage()) {
     if (path == "/") return AnonymousFileSystem::kIndexPage;
     if (path == "/favicon.ico") return "/.config/favicon.ico";
     if (Str::EqualsNoCase(path, "/speed-test")) return kSpeedTestPage;
   }
   const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
-  if (!pages.IsAnonymousPath(path, MayGetPage())) return {};
+  if (!pages.IsAnonymousPath(path, WantsPage())) return {};
   // If no anonymous file is there, the path may be a file of the user, such as ".config/app" in a
   // home.
   return pages.Has(path) || !HasCredentials() ? std::optional(path) : std::nullopt;
@@ -52,7 +52,7 @@ void GetProcessor::ProcessData(HttpData& data) {
   data.Skip(data.Peek().size());  // a body means nothing, and must not pile up
   if (std::exchange(hasBegun_, true)) return;
 
-  if (!page_ && MayGetPage() && file_calls::Stat(GetFiles(), path_, attributes_) &&
+  if (!page_ && WantsPage() && file_calls::Stat(GetFiles(), path_, attributes_) &&
       attributes_.type != SSH2::SftpFileType::Regular) {
     page_ = AnonymousFileSystem::kIndexPage;
   }
@@ -123,7 +123,7 @@ void GetProcessor::SendOpenFailure(const Status& failure) {
   }
   // A browser gets the browser client's page, which tells of the failure, unless the file that is
   // missing belongs to that page. The speed test is a page of its own.
-  if (path_ == kSpeedTestPage || (MayGetPage() && !page_)) response.AttachIndexPage();
+  if (path_ == kSpeedTestPage || (WantsPage() && !page_)) response.AttachIndexPage();
   sink_.SendErrorResponse(response);
 }
 
@@ -132,7 +132,7 @@ void GetProcessor::SendUnauthorizedPage() {
                                                      MakeMessage(msg::RequestUnauthorized)));
 }
 
-void GetProcessor::AnswerHead(HttpPacket packet) {
+void GetProcessor::AnswerHeadRequest(HttpPacket packet) {
   sink_.Log(topic::kHttps, msg::HeadProvided, path_);
   SendResponse(std::move(packet));
 }

@@ -21,7 +21,7 @@ class GetProcessor final : public RequestProcessor {
   void ProcessData(HttpData& data) override;
   bool IsHead() const { return !sink_.IsBodyAllowed(); }
   std::optional<std::string> FindPage(const std::string& path) const;
-  bool MayGetPage() const;
+  bool WantsPage() const;       // false for scripts of the page, which ask with "?data"
   bool HasCredentials() const;  // whether the client has sent any, right or wrong
   bool OpenPage();              // false after a refusal was sent
   void OpenFile();
@@ -29,7 +29,7 @@ class GetProcessor final : public RequestProcessor {
   void SendOpenFailure(const Status& failure);
   void SendUnauthorizedPage();
   void BeginAnswer();
-  void AnswerHead(HttpPacket packet);
+  void AnswerHeadRequest(HttpPacket packet);
 
   // ---- Files. ----
   void BeginFile();

@@ -57,7 +57,7 @@ void GetProcessor::BeginFile() {
   }
   if (!ChooseRange()) return;
   HttpPacket packet = CreateFilePacket();
-  if (IsHead()) return AnswerHead(std::move(packet));
+  if (IsHead()) return AnswerHeadRequest(std::move(packet));
 
   blockSize_ = GetFiles().GetSession().GetConfig()->BandwidthLimit ? kLimitedBlockSize : kBlockSize;
   if (!smallBody_ && next_ < end_ && end_ - next_ <= kSmallFile) {

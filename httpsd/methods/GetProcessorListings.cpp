@@ -20,7 +20,7 @@ void GetProcessor::BeginListing() {
     HttpPacket packet = CreateResponsePacket(http_status::kMovedPermanently);
     packet.SetHeader(HttpPacket::Group::General, "Location",
                      PercentEncode(GetLastComponent(file_calls::ToClient(path_))) + "/");
-    return AnswerHead(std::move(packet));
+    return AnswerHeadRequest(std::move(packet));
   }
   path_ = std::string(StripTrailingSlashes(path_));
   // A browser shows the browser client's page, whose scripts ask for the listing as XML.
@@ -30,7 +30,7 @@ void GetProcessor::BeginListing() {
   HttpPacket packet = CreateResponsePacket(http_status::kOk);
   packet.SetContentType(listing_->contentType);
   packet.SetHeader(HttpPacket::Group::General, "Transfer-Encoding", "chunked");
-  if (IsHead()) return AnswerHead(std::move(packet));
+  if (IsHead()) return AnswerHeadRequest(std::move(packet));
 
   directory_.emplace(GetFiles(), std::move(handle_),
                      MakeListedNamesFilter(GetFiles(), path_, Parent::Shown));

@@ -1,6 +1,6 @@
 // The log-in, as the server knows it.
 
-import { ROOT, encodeName, fromText } from "./paths.js";
+import { ROOT, encodeText, fromText } from "./paths.js";
 import { parseXml, post, readValue } from "./server.js";
 
 // The user's name, the folder where the user begins, and the topmost one that the user may see.
@@ -34,6 +34,6 @@ export async function findLoginWhenReachable(tell = () => {}) {
 export const logOut = () => post("logout");
 
 export async function logIn(user, password) {
-  const fields = { username: encodeName(user), password: encodeName(password) };
+  const fields = { username: encodeText(user), password: encodeText(password) };
   return readUser(parseXml(await post("login", fields)));
 }

@@ -5,7 +5,7 @@ import { byId, createElement, isPlainClick } from "./elements.js";
 import { entryAt, findNeighbour } from "./entry-table.js";
 import { currentFolder, goTo, refresh, visitSignal } from "./folder-view.js";
 import { announce, clearProblem, showProblem } from "./notices.js";
-import { dataAddress, encodeName, join, nameOf, parentOf } from "./paths.js";
+import { dataAddress, encodeText, join, nameOf, parentOf } from "./paths.js";
 import * as server from "./server.js";
 
 // Withdraws the question when the user goes to another folder: it would seem to be about an entry of
@@ -42,7 +42,7 @@ async function createFolder() {
   const answer = await askHere({
     title: "New folder", label: "Name", confirm: "Create",
     act(text) {
-      path = join(folder, encodeName(readName(text)));
+      path = join(folder, encodeText(readName(text)));
       return server.createFolder(path);
     },
   });
@@ -59,7 +59,7 @@ async function rename(entry) {
       if (text === entry.name) return;
       const name = readName(text);
       await server.rename(entry.path, name);
-      path = join(parentOf(entry.path), encodeName(name));
+      path = join(parentOf(entry.path), encodeText(name));
     },
   });
   if (!answer || path === entry.path) return;

@@ -2,7 +2,7 @@
 // "link" or "file", and an unknown number is NaN. The user can't rename or delete an entry that has
 // `isRoot`.
 
-import { dataAddress, encodeName, fromAddress, join, nameOf } from "./paths.js";
+import { dataAddress, encodeText, fromAddress, join, nameOf } from "./paths.js";
 import { ServerError, Status, connectionLost, holdsFile, parseXml, readText, readValue, request }
   from "./server.js";
 
@@ -22,7 +22,7 @@ function readListing(folder, text) {
   return [...xml.querySelectorAll("entry")]
     .filter((entry) => entry.getAttribute("name") !== "..")
     .map((entry) => ({ isRoot, ...makeEntry(
-      join(folder, encodeName(entry.getAttribute("name"))),
+      join(folder, encodeText(entry.getAttribute("name"))),
       KINDS[entry.getAttribute("type")] ?? "file",
       entry.querySelector("size")?.getAttribute("infile") ?? NaN,
       (entry.querySelector("time")?.getAttribute("modified") ?? NaN) * 1000) }));

@@ -10,7 +10,7 @@ function encodeBytes(bytes) {
     .replace(/[^\w.~-]/g, (ch) => encodeByte(ch.charCodeAt(0)));
 }
 
-export const encodeName = (text) => encodeBytes(new TextEncoder().encode(text));
+export const encodeText = (text) => encodeBytes(new TextEncoder().encode(text));
 
 export function toBytes(encoded) {
   const bytes = encoded.replace(/%([0-9a-f]{2})/gi, (_, hex) => String.fromCharCode(parseInt(hex, 16)));
@@ -23,13 +23,13 @@ export const parentOf = (path) => path.slice(0, path.lastIndexOf("/")) || ROOT;
 export const lastOf = (path) => path.slice(path.lastIndexOf("/") + 1);
 export const isWithin = (path, folder) => join(path, "").startsWith(join(folder, ""));
 
-export const fromText = (text) => ROOT + split(text).map(encodeName).join("/");
+export const fromText = (text) => ROOT + split(text).map(encodeText).join("/");
 export const fromAddress = (address) =>
   ROOT + split(address).map((name) => encodeBytes(toBytes(name))).join("/");
 
 // Makes "image (2).jpg" of "image.jpg".
 export const addNumber = (path, number) =>
-  path.replace(/([^/])(\.[^./]*)?$/, `$1${encodeName(` (${number})`)}$2`);
+  path.replace(/([^/])(\.[^./]*)?$/, `$1${encodeText(` (${number})`)}$2`);
 
 export const folderAddress = (path) => join(path, "");
 // Without the query, a browser gets this page for a folder, and for a path that can't be opened.

@@ -1,6 +1,6 @@
 // Requests to the server, and the words for their failures.
 
-import { dataAddress, encodeName } from "./paths.js";
+import { dataAddress, encodeText } from "./paths.js";
 
 export const Status = {
   none: 0, unauthorized: 401, forbidden: 403, notFound: 404, exists: 405, conflict: 409,
@@ -102,7 +102,7 @@ export const createFolder = (path) => post("create_dir", { path }).catch((error)
 });
 
 export const remove = (path) => post("delete", { path });
-export const rename = (path, name) => post("rename", { path, new_name: encodeName(name) });
+export const rename = (path, name) => post("rename", { path, new_name: encodeText(name) });
 
 export const holdsFile = (response) => response.headers.has("Content-Disposition");
 
