@@ -68,7 +68,7 @@ void FtpsClientSession::LoginWithCertificate(const VUnicodeString& user,
     Log(topic::kAuthentication, msg::SessionError, reason.GetSingleLineTextTrimmed());
     return RefuseCertificate();
   }
-  // The user's sub-configuration may name the folder with the user's keys.
+  // The user's subconfiguration may have stricter rules for keys.
   if (!ApplyUserSubconfiguration()) return ContinueLogin({LoginOutcome::BadSubconfiguration});
   VBasicBuffer der(0);
   if (certificate.certificate->GetDer(der) &&
@@ -155,7 +155,7 @@ void FtpsClientSession::Logout() {
 // ---- Limits and facts. ----
 
 VUnknownPointer<IWrapperSocket> FtpsClientSession::CreateThrottle() {
-  return CommonClientSession::CreateThrottle(/*inner=*/nullptr);  // Channel gives it the socket
+  return CommonClientSession::CreateThrottle(/*inner=*/nullptr);  // SetThrottle sets it
 }
 
 uint64_t FtpsClientSession::GetIdleSeconds() const {

@@ -94,13 +94,13 @@ bool DirectoryListing::IsWanted(std::string_view name) const {
 }
 
 const DirectoryEntry* DirectoryListing::NextEntry() {
-  if (!isSortedRead_) ReadSorted();
+  if (!hasReadSorted_) ReadSorted();
   return nextSorted_ < sorted_.size() ? &sorted_[nextSorted_++] : entries_->Next();
 }
 
 void DirectoryListing::ReadSorted() {
   static constexpr SSH2::SftpAttribTime kNoTime;
-  isSortedRead_ = true;
+  hasReadSorted_ = true;
   while (sorted_.size() < kMostSorted) {
     const DirectoryEntry* const entry = entries_->Next();
     if (!entry) break;

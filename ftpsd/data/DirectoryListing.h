@@ -40,7 +40,8 @@ class DirectoryListing final : public Transfer {
   bool showsDots_ = false;    // -a
   bool isByTime_ = false;     // -t
   bool isReversed_ = false;   // -r
-  bool isSortedRead_ = false;
+
+  bool hasReadSorted_ = false;
   std::vector<DirectoryEntry> sorted_;
   size_t nextSorted_ = 0;
   std::string lines_;  // not sent yet

@@ -25,7 +25,8 @@ bool AllowsUsage(const SSH2::PublicKey& key, const char* usage) {
   });
 }
 
-// "Very strict" checks all folders up to "/", "strict" only those below `boundary`.
+// "Very strict" checks all folders up to "/", "strict" only those below `boundary`, if there is
+// one.
 KeyFolderChecks GetChecks(const KovelConfig& config, const VUnicodeString& boundary) {
   switch (config.PublickeyPathPermissionChecking) {
     case PublickeyPathPermissionChecking::VeryStrict:

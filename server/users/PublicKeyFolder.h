@@ -32,8 +32,9 @@ class PublicKeyFolder {
   bool Next(std::unique_ptr<SSH2::PublicKey>& key);
 
   bool IsUsable() const { return isUsable_; }
-  // Whether a folder, a file or a line that may hold keys was refused. A refused file of
-  // BeginWith doesn't count, as saving the offered key replaces it.
+  // Whether a folder, a file or a line that may hold keys was refused. Then the user may have keys
+  // already, so the server doesn't save the first one that a client offers. The file of BeginWith
+  // doesn't count: the offered key would replace it.
   bool HasRefused() const { return hasRefused_; }
   const VUnicodeString& GetCurrentName() const { return name_; }
   const VUnicodeString& GetCurrentPath() const { return path_; }  // for messages

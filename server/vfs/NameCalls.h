@@ -6,7 +6,7 @@
 
 #include "server/vfs/LocalAccess.h"
 
-// System calls on held names. They return 0, or -1 with the last error.
+// System calls on names in open folders. They return 0, or -1 with the last error.
 
 int Unlink(int folder, const char* name);
 int Link(const HeldName& from, const HeldName& to);

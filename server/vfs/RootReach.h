@@ -19,8 +19,8 @@ class RootReach {
   // Whether the rename puts a link on the way to a root, which would then lead where the user
   // wants: the file is a link, or a folder that holds one.
   bool PutsLinkOnWayToRoot(const VString& from, const VString& to) const;
-  // Whether a file with this name takes the place of a root, or of a folder above one. For a
-  // directory, only folders above a root count.
+  // Whether a file with this name takes the place of a root, or of a folder above one. A
+  // directory may take the place of a root itself: unlike a link, it leads nowhere else.
   bool IsOnWayToRoot(const VString& name, bool isDirectory) const;
 
  private:

@@ -25,7 +25,7 @@ constexpr size_t MaxDecodedLength(size_t textLength) {
 
 // Decodes groups of four characters and skips those outside the alphabet, line breaks among them.
 // *length holds the room on entry, the bytes written on return. False when text is left over: less
-// than four characters at the end, or groups that didn't fit.
+// than four characters at the end, even if they are a line break, or groups that didn't fit.
 bool Decode(std::string_view text, uint8_t* out, size_t* length);
 
 }  // namespace Base64Codec
