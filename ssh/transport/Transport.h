@@ -156,14 +156,14 @@ class Transport : public TransportBase<Interface::Transport>, public PacketOutpu
   void OnExtInfo(SSHPacket& packet);
   void OnKexInit(SSHPacket& packet);
   void OnNewKeys(SSHPacket& packet);
-  void AcknowledgeNow();
+  void SendTcpAcknowledgement();
   VUnknownPointer<Service> CreateService(const VString& name);
 
   static constexpr TransportBuffers kReadBuffers{32768, 6};
   // Few, because channels can't take turns with packets that are in these buffers already.
   static constexpr TransportBuffers kWriteBuffers{32768, 2};
 
-  const bool loopCheck_;
+  const bool loopCheck_;  // refuses a peer that is this very server
   TransportState state_ = TransportState::NotConnected;
   bool probeOnly_ = false;
   AfterKeyExchange afterKeyExchange_ = AfterKeyExchange::GoOn;

@@ -248,17 +248,17 @@ void Transport::OnExtInfo(SSHPacket& packet) {
 
 void Transport::OnKexInit(SSHPacket& packet) {
   kex_.OnKexInit(packet, reader_.GetSequence());
-  AcknowledgeNow();
+  SendTcpAcknowledgement();
 }
 
 void Transport::OnNewKeys(SSHPacket&) {
   kex_.OnNewKeys();
-  AcknowledgeNow();
+  SendTcpAcknowledgement();
 }
 
 // For a message that gets no answer: the peer's system may hold back its next small packet until
 // this one is acknowledged, which our system would do 40 ms later.
-void Transport::AcknowledgeNow() {
+void Transport::SendTcpAcknowledgement() {
   const int on = 1;
   if (socket_) socket_->SetOption(TCP_QUICKACK, &on, sizeof on, IPPROTO_TCP);
 }
