@@ -2,7 +2,7 @@
 
 #include "config/ServerConfig.h"
 
-bool IUser::IsConfined(const KovelConfig& config) const {
+bool IUser::IsChrooted(const KovelConfig& config) const {
   const auto isListedIn = [this](const KovelConfig& one) {
     return IsInUserOrGroupList(one.ChrootUsers, one.ChrootGroups);
   };

@@ -109,7 +109,7 @@ class IUser : public IHasSessionId {
   virtual bool IsInUserOrGroupList(const VStringArray& users, const VStringArray& groups) const = 0;
   // These two are true if the daemon's configuration or the session's, `config`, says so.
   virtual bool IsRestrictedToHome(const KovelConfig& config) const = 0;  // for file transfers
-  bool IsConfined(const KovelConfig& config) const;  // "Chroot Users" and "Chroot Groups"
+  bool IsChrooted(const KovelConfig& config) const;  // "Chroot Users" and "Chroot Groups"
 
   // ---- Programs. ----
   virtual const EnvironmentTable& GetEnvironment() const = 0;

@@ -40,7 +40,7 @@ static void ReportHostKeys(const KovelConfig& config, const VStringArray& unusab
   }
 }
 
-void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
+void LoadHostKeyFiles(KovelConfig& config, bool mayLackKey) {
   const VStringArray& paths = config.HostKeyFilenames;
   VStringArray& fingerprints = config.HostKeyFingerprints;
   while (fingerprints.GetCount() < paths.GetCount()) fingerprints.Add(L"");
@@ -68,7 +68,7 @@ void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate) {
 
   // If the key is missing, PrepareDaemon generates it and calls this function again, which then
   // reports.
-  const bool isKeyToBeMade = mayGenerate && SSH2::GetHostKeys().empty();
+  const bool isKeyToBeMade = mayLackKey && SSH2::GetHostKeys().empty();
   if (!isKeyToBeMade) ReportHostKeys(config, unusableFiles);
 }
 

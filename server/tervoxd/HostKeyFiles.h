@@ -3,8 +3,8 @@
 #include "config/KovelConfig.h"
 
 // Replaces the server's host keys by those of "Host Key Filenames", one for each algorithm, and
-// logs their fingerprints. Having no usable key is reported only if `mayGenerate` is false.
-void LoadHostKeyFiles(KovelConfig& config, bool mayGenerate);
+// logs their fingerprints. Having no usable key is reported only if `mayLackKey` is false.
+void LoadHostKeyFiles(KovelConfig& config, bool mayLackKey);
 
 // Loads the keys that the daemon would load at its start or, with `isForReload`, at a reload.
 // Returns 0, or a message identifier if no client could connect with them; the reason has been

@@ -59,7 +59,7 @@ uint32_t TervoxServerUnix::PrepareDaemon() {
   const bool isKeyWanted = SSH2::GetHostKeys().empty() && config.AutoGenerateHostKey;
   if (!isKeyWanted || config.HostKeyFilenames->IsEmpty()) return 0;
   if (const uint32_t error = GenerateHostKeyFile(config)) return error;
-  LoadHostKeyFiles(config, /*mayGenerate=*/false);
+  LoadHostKeyFiles(config, /*mayLackKey=*/false);
   return 0;
 }
 
@@ -68,7 +68,7 @@ static void SetIdentification(const KovelConfig& config) {
   VString product(config.IdentProduct), version(config.IdentVersion), comment(config.IdentComment);
   if (product.IsEmpty() && version.IsEmpty()) {
     product = VString(GetProductName());
-    version = VString(VReplaceCharacters(SSH2::GetLibraryVersionText(), L"."));
+    version = VString(VReplaceCharacters(SSH2::GetLibraryVersionText(), L"."));  // «2_1_0»
     if (comment.IsEmpty()) comment = product;
   }
   SSH2::SetServerIdentification(product.c_str(), version.c_str(), comment.c_str());
@@ -76,7 +76,7 @@ static void SetIdentification(const KovelConfig& config) {
 
 void TervoxServerUnix::ApplyDaemonSettings(KovelConfig& config) {
   const bool isStarting = listenSockets_.IsEmpty();
-  LoadHostKeyFiles(config, /*mayGenerate=*/isStarting && config.AutoGenerateHostKey);
+  LoadHostKeyFiles(config, /*mayLackKey=*/isStarting && config.AutoGenerateHostKey);
   SetIdentification(config);
   SSH2::SetRekeyLimitMiB(config.KeyReExchangeMB);
   ReportCommonKeyOwners(config.CommonPublicKeyFolder);

@@ -238,7 +238,7 @@ bool VUserUnix::IsInUserOrGroupList(const VStringArray& users, const VStringArra
 }
 
 bool VUserUnix::IsRestrictedToHome(const KovelConfig& config) const {
-  return config.RestrictSFTPToHome || GetServerConfig()->RestrictSFTPToHome || IsConfined(config);
+  return config.RestrictSFTPToHome || GetServerConfig()->RestrictSFTPToHome || IsChrooted(config);
 }
 
 // ---- The identity of the process. ----

@@ -304,7 +304,7 @@ void VUserUnix::SetEnvironmentValue(const char* name, const VString& value) {
 bool VUserUnix::BuildEnvironment(const IClientSession& session) {
   std::string home;
   VFileNameToNative(GetHomeDirectory(/*create=*/true), home);
-  who_->programs = {home.c_str(), IsConfined(*session.GetConfig()), umaskAtStart};
+  who_->programs = {home.c_str(), IsChrooted(*session.GetConfig()), umaskAtStart};
 
   const VString name(GetDisplayName());
   for (const char* const variable : {"USER", "LOGNAME", "LOGIN"}) {

@@ -99,7 +99,7 @@ bool VirtualFileSystem::RootSetup::AddGrantedRoots() {
   const bool grantsWholeTree =
       !hasRoots || std::ranges::any_of(granted, &VirtualRoot::IsUnrestricted);
   const bool isUnrestricted =
-      grantsWholeTree && !(hasRoots ? user->IsConfined(*config) : files_.IsRestrictedToHome());
+      grantsWholeTree && !(hasRoots ? user->IsChrooted(*config) : files_.IsRestrictedToHome());
   files_.isUnrestricted_ = false;
   files_.top_.Empty();
 
@@ -119,13 +119,13 @@ bool VirtualFileSystem::RootSetup::AddGrantedRoots() {
   const VString home = FindConfiguredHome();
   if (grantsWholeTree && roots_.empty()) {
     AddHomeAsRoot();
-    if (!roots_.empty() && user->IsConfined(*config)) files_.top_ = roots_.back().directory;
+    if (!roots_.empty() && user->IsChrooted(*config)) files_.top_ = roots_.back().directory;
   }
   if (!roots_.empty()) ChooseDefaultDirectory(home);
   return !granted.empty();
 }
 
-// A user who is confined to the home directory sees it as "/".
+// A user who is restricted to the home directory sees it as "/".
 void VirtualFileSystem::RootSetup::AddHomeAsRoot() {
   VirtualRoot home;
   home.directory = L"$HOME";

@@ -310,8 +310,8 @@ TEST_F(Login, AllUsersAreChrootedIfAGroupCannotBeLookedUp) {
   config->ChrootGroups.SetValue({L"nogroup"});
   for (const int error : {EIO, 0, ENOENT}) {  // a missing name also gives ENOENT
     groupsError = error;
-    EXPECT_EQ(LogInAs(account.GetName())->IsConfined(*config), error != 0) << error;
-    EXPECT_FALSE(LogInAs("root")->IsConfined(*config)) << error;
+    EXPECT_EQ(LogInAs(account.GetName())->IsChrooted(*config), error != 0) << error;
+    EXPECT_FALSE(LogInAs("root")->IsChrooted(*config)) << error;
   }
   groupsError = 0;
 }
@@ -322,9 +322,9 @@ TEST_F(Login, WithoutTheDirectoryServiceNamesMatchOnlyAsWritten) {
   for (const int error : {0, ECONNREFUSED}) {
     directoryError = error;
     config->ChrootUsers.SetValue({Wide(name + "@corp.example").c_str()});
-    EXPECT_EQ(LogInAs(name)->IsConfined(*config), error == 0);
+    EXPECT_EQ(LogInAs(name)->IsChrooted(*config), error == 0);
     config->ChrootUsers.SetValue({L"tvx-absent", Wide(name).c_str()});
-    EXPECT_TRUE(LogInAs(name)->IsConfined(*config));
+    EXPECT_TRUE(LogInAs(name)->IsChrooted(*config));
   }
   directoryError = 0;
 }

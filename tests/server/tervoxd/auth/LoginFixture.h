@@ -8,6 +8,7 @@
 #include "server/tervoxd/auth/Authentication.h"
 #include "server/tervoxd/auth/AuthenticatorRegistry.h"
 #include "server/users/UserMessages.h"
+#include "ssh/gssapi/GssapiLogin.h"
 #include "tests/server/tervoxd/auth/LoginClient.h"
 #include "tests/support/TemporaryFolder.h"
 
@@ -25,7 +26,7 @@ class HeldMethod final : public Authenticator {
 
   void Authenticate(SSH2::SSHPacket&, IUser&) override {}
   bool HandleMethodMessage(SSH2::SSHPacket& message) override {
-    return message.GetMessageNumber() == 63;
+    return message.GetMessageNumber() == SSH2::SSH_MSG_USERAUTH_GSSAPI_EXCHANGE_COMPLETE;
   }
   void Cancel() override { isCancelled = true; }
   const char* GetMethodName() const override { return name_.c_str(); }
