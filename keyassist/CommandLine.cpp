@@ -114,7 +114,7 @@ void TakeAuthMethods(const Reading& option) {
   TakeExactNames(option, line.authMethods,
                  SSH::JoinEnabledNames(Tables().authMethod) + "," + deprecated,
                  msg::AuthArgumentInvalid);
-  line.wantsDeprecatedGssapi = SSH2::HasAlgorithm(line.authMethods, deprecated);
+  line.allowsGssapiWithoutMic = SSH2::HasAlgorithm(line.authMethods, deprecated);
   line.authMethods.Replace(deprecated.c_str(), "gssapi");  // one method does both
 
   // Without a GSSAPI log-in, there is no GSSAPI key exchange either.

@@ -40,7 +40,7 @@ struct CommandLine {
   VUnicodeString password{L"", StringMode::Secure}, passphrase{L"", StringMode::Secure};
   VUnicodeString identityFile;
   VUnicodeString servicePrincipalName = L"host@$(HOST)";
-  bool wantsDeprecatedGssapi = false;
+  bool allowsGssapiWithoutMic = false;
   bool forcesPasswordChange = false;
   bool mayPrompt = true;
   bool acceptsNewHostKeys = false;

@@ -12,7 +12,7 @@ class GssapiUI final : public VUnknown<SSH2::IGssapiUI> {
   std::optional<VUnicodeString> GetServicePrincipalName() override {
     return commandLine_.servicePrincipalName;
   }
-  bool AllowGssapiWithoutMic() override { return commandLine_.wantsDeprecatedGssapi; }
+  bool AllowGssapiWithoutMic() override { return commandLine_.allowsGssapiWithoutMic; }
   void OnReady(SSH2::IAuthenticator* method) override;
   void OnFailed(const VReportMessageParams& status, SSH2::IAuthenticator* method) override;
 
