@@ -12,8 +12,8 @@ std::set<VUnicodeString> KovelConfig::GetSubconfigurations() const {
 
 bool KovelConfig::ApplySubconfiguration(const ConfigText& file, IReportMessageParams& error) {
   applied_.push_back(file.path);
-  // These now count as not given: an IdleTimeout in this file replaces what an earlier file gives
-  // to single protocols.
+  // For IsGiven, these now count as not given: an IdleTimeout in this file replaces what an earlier
+  // file gives to single protocols.
   for (VProfileData* const item : {&IdleTimeout, &SSH2IdleTimeout, &FTPSIdleTimeout}) {
     item->SetMustBeWritten(true);
   }

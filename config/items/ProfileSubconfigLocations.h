@@ -14,7 +14,7 @@ struct SubconfigLocationInfo {
 
   ConnectionFilterListEntry clients;
   VUnicodeString path;
-  // SubconfigMapEdits.h uses these, for maps that are kept as numbered sub-keys. Not compared.
+  // For SubconfigMapEdits.h, which no program uses yet. Not compared.
   int32_t position = -1;
   VUnicodeString subkeyName{};
 

@@ -113,8 +113,9 @@ void GetProcessor::SendRangeNotSatisfiable() {
 }
 
 HttpPacket GetProcessor::CreateFilePacket() {
-  HttpPacket packet = CreateResponsePacket(
-      isPartial_ ? http_status::kPartialContent : http_status::kOk, page_ == kSpeedTestPage);
+  HttpPacket packet =
+      CreateResponsePacket(isPartial_ ? http_status::kPartialContent : http_status::kOk,
+                           /*allowInlineStyles=*/page_ == kSpeedTestPage);
   if (isPartial_) packet.SetContentRange(next_, end_ - 1, attributes_.size);
   packet.SetContentLength(end_ - next_);
   packet.SetLastModified(attributes_.modifyTime.seconds);

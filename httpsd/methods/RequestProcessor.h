@@ -64,7 +64,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
   Status CloseHandle(uint32_t reason = 0);
 
   IRequestProcessorSink& sink_;
-  std::string path_;  // in the form that the file system uses
+  std::string path_;  // the client's, in the form that VirtualFileSystem takes
   HandlePointer handle_;
 
  private:

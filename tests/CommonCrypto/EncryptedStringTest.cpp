@@ -17,12 +17,13 @@ static VUnicodeString Open(const VEncryptedString& text, const Key::Pointer& key
 TEST(EncryptedString, KeepsSecretsOfAnyLength) {
   const auto key = Key::Create(L"pass phrase", nullptr);
   ASSERT_TRUE(key);
-  // Characters of text: prefix, salt and whole blocks with at least 8 bytes of padding.
+  // Characters of text: prefix, salt, and whole blocks that hold the secret, its length and digest,
+  // and at least 8 bytes of padding.
   static constexpr struct {
     const wchar_t* secret;
     int length;
   } kCases[] = {{L"", 131},
-                {L"12 of «»", 163},  // 10 bytes
+                {L"10 of «»", 163},
                 {L"20 bytes of secret..", 163},
                 {L"21 bytes of secret...", 195},
                 {L"\U0001F511 key", 131 + 32}};

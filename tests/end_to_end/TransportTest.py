@@ -61,7 +61,8 @@ class TransportTest(tervox.DaemonTest):
         with paramiko.Transport(("127.0.0.1", daemon.port)) as client:
             client.get_security_options().compression = ["zlib"]
             client.start_client(timeout=60)
-            client.send_ignore(20_000)  # so that the next stream doesn't overwrite it by chance
+            # zlib's next stream overwrites the beginning of its window, so the password lies behind.
+            client.send_ignore(20_000)
             client.auth_password(user.name, password)
             session, = daemon.sessions()
             self.assertTrue(memory_holds(session, password.encode()))  # in zlib's window

@@ -89,7 +89,7 @@ class VTime {
   VUnicodeString Format(const wchar_t* format) const;
   VUnicodeString FormatGmt(const wchar_t* format) const;
 
-  // Reads a text as VParseTime does, in UTC.
+  // Reads a text as VParseTime does, in UTC. No program calls this yet.
   bool Parse(const wchar_t* format, const wchar_t* text, IReportMessageParams& error);
 
   VTime& operator+=(VTimeSpan span) { return time_ += span.GetTotalSeconds(), *this; }

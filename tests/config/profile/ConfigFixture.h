@@ -24,7 +24,7 @@ struct TestOptions : VProfileStruct<TestOptions> {
   // Ports below 10 are refused, those below 20 give a warning.
   bool CheckPort(VProfileData& item, IParser* parser, IReportMessageParams& report) {
     if (Port >= 20) return true;
-    report.Reset(msg::ConfiguredPathNotValid);
+    report.Reset(msg::ConfiguredPathNotValid);  // any message with two inserts
     report.AddInsert(item.GetName());
     report.AddInsert(parser ? "file" : "key");
     return Port >= 10;

@@ -188,7 +188,7 @@ class Client final : public VUnknown<ClientFaces> {
       local_->Create(localAddress_.Get());
       return local_->Connect(nullptr, localAddress_.Get());
     }
-    const auto second = MakeObject<Session>("/nonexistent");
+    const auto second = MakeObject<Session>("/nonexistent");  // refused, as SSH-1 has one session
     MakeObject<Session>(settings_.folder)->Open(pump, settings_.task == "records");
     second->Open(pump, /*isFramed=*/false);
   }
