@@ -4,7 +4,8 @@
 #include <optional>
 #include <string_view>
 
-// Which part of a file the body of a request carries: «bytes 0-99/1000». Either half may be "*".
+// The header "Content-Range" of an upload form: which part of the file it carries, as in
+// «bytes 0-99/1000». Either half may be "*".
 struct ContentRange {
   struct Range {
     uint64_t first, last;
@@ -13,5 +14,5 @@ struct ContentRange {
   std::optional<uint64_t> total;
 
   static std::optional<ContentRange> Parse(std::string_view value);
-  bool Accepts(uint64_t length) const;  // whether a body of this length fits
+  bool Accepts(uint64_t length) const;  // whether a part of this length fits
 };

@@ -7,8 +7,8 @@
 namespace file_calls {
 
 // For HTTPS: removes dots and doubled slashes from a client's path, and decodes it as the user's
-// locale says. ToClient is the way back. Other protocols use PathFromClient (ClientNames.h), and
-// leave «link/..» to the file system.
+// locale says. ToClient is the way back. The other protocols leave «link/..» to the file system,
+// and decode paths as ClientNames.h says.
 std::string FromClient(std::string_view path);
 std::string ToClient(std::string_view path);
 

@@ -209,7 +209,7 @@ Status VirtualFileSystem::CopyTree(const VString& from, const VString& to,
     if (!found) return;
     WorkOn(to, Expected::NameItself, 0, [&](const Status& reached, const RealPath& target) {
       status =
-          reached ? TreeCopy::Run(*this, source, target, options) : ExplainUnplaced(reached, to);
+          reached ? TreeCopy::Run(*this, source, target, options) : GetErrorForNewName(reached, to);
     });
   };
   WorkOn(from, Expected::Existing, needed_rights::kReading.directory, copy);

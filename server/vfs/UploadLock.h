@@ -11,11 +11,12 @@
 //
 // Normally an upload writes the file itself and holds the lock. If another upload has the lock, or
 // if the client can't resume, as with a single HTTPS request, it writes a new file instead, which
-// takes the old one's place once it is whole. So uploads never mix, and none waits.
+// takes the old one's place once it is whole. So uploads never mix, and none waits. A resumed
+// upload takes no lock.
 //
-// Downloads over FTPS and HTTPS share the lock, and so do copies of the file. If only these have
-// it, an upload that the client can resume puts its new file in the old one's place at the
-// beginning already, and they go on with the old one.
+// Downloads over FTPS and HTTPS share the lock, and so does the server while it copies the file. If
+// only these have it, an upload that the client can resume puts its new file in the old one's place
+// at the beginning already, and they go on with the old one.
 //
 // The locks belong to the session's process and end with it. On a file system without locks, every
 // file counts as unlocked.

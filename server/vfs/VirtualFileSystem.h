@@ -219,7 +219,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   bool HasLostRoot(const RealPath& at) const;
   // What the client gets if the path of a new name couldn't be resolved. ENOENT stays only if the
   // parent folder is missing, else it becomes EACCES. Other failures stay.
-  Status ExplainUnplaced(const Status& failure, const VString& path) const;
+  Status GetErrorForNewName(const Status& failure, const VString& path) const;
 
   // ---- What the user may do there. ----
   bool HasRights(const RealPath& at, uint32_t rights) const;

@@ -56,7 +56,7 @@ void VirtualFileSystem::CreateFile(const VString& path, OpenRequest request,
   const Expected expected = isCreating ? Expected::Any : Expected::Existing;
   WorkOn(path, expected, GetNeededRights(request), [&](const Status& found, const RealPath& at) {
     if (found) return OpenAt(at, std::move(request), done);
-    done(isCreating ? ExplainUnplaced(found, path) : found, {});
+    done(isCreating ? GetErrorForNewName(found, path) : found, {});
   });
 }
 

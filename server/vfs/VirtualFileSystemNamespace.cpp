@@ -19,7 +19,7 @@ void VirtualFileSystem::CreateDirectory(const VString& path, SSH2::SftpAttrib at
                  done(status);
                }));
            if (IsTopDirectory(path)) return finish(Status(EEXIST));
-           if (!found) return finish(ExplainUnplaced(found, path));
+           if (!found) return finish(GetErrorForNewName(found, path));
            const Status allowed = CheckCharacters(session_, at.path, msg::CreateDirectory);
            if (!allowed) return finish(allowed);
            // Some clients create a private folder and open it to others later. If the user may not

@@ -201,7 +201,7 @@ bool VirtualFileSystem::HasLostRoot(const RealPath& at) const {
          !VFileStatus(native.c_str()).Exists() && VGetLastError() == ENOENT;
 }
 
-Status VirtualFileSystem::ExplainUnplaced(const Status& failure, const VString& path) const {
+Status VirtualFileSystem::GetErrorForNewName(const Status& failure, const VString& path) const {
   if (failure.GetId() != ENOENT) return failure;
   VString folder;
   if (const Status status = GetParent(path, folder); !status) return status;

@@ -67,7 +67,7 @@ void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t 
       if (known) move->SetType(attributes->type, attributes->linkCount);
       WorkOn(to, Expected::NameItself, 0, [&](const Status& reached, const RealPath& newName) {
         move->SetNewName(newName);
-        if (!reached) return finish(ExplainUnplaced(reached, to));
+        if (!reached) return finish(GetErrorForNewName(reached, to));
         move->Run(finish);
       });
     };
