@@ -9,7 +9,7 @@ Channel::Channel(ISocket& socket) : plain_(SocketPointer::Retain(&socket)), top_
 
 void Channel::StartTls(OpenSSL::VCertificate& certificate, uint32_t flags, ISslSocket* resumable) {
   if (!tls_) tls_ = CreateSslServerSocket(plain_.Get(), &certificate, flags);
-  SetThrottle(nullptr);
+  SetThrottle(nullptr);  // reads and writes go through TLS now
   tls_->SetSslSink(this);
   if (const auto cache = resumable ? resumable->GetCredentials().GetSessionCache()
                                    : ISocketCredentials::SessionCachePointer()) {

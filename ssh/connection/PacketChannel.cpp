@@ -62,7 +62,7 @@ PacketChannel::PacketChannel(IPacketPump& pump, IChannelProcessor& channel,
       channel_(VUnknownPointer<IChannelProcessor>::Retain(&channel)),
       closesWithExitStatus_(closesWithExitStatus),
       longestRecord_(longestRecord),
-      records_(kLongestStreamed, FrameReader::Start::AfterText) {
+      records_(kLongestStreamed, FrameReader::Start::AfterText) {  // a shell may print some first
   channel.SetSink(this);
 }
 
@@ -214,7 +214,8 @@ void PacketChannel::CountWork(VFileTime start) {
   }
 }
 
-// A deferred call, or a timer that is due already, would run before the loop polls again.
+// A call in the loop's queue, or a timer that is due already, would run before the loop polls
+// again.
 void PacketChannel::Yield() {
   yield_->SetMilliseconds(
       1, [self = VUnknownPointer<PacketChannel>::Retain(this)] { self->ReadKept(); });
@@ -281,7 +282,7 @@ void PacketChannel::OnInvalidRecord() {
   Close(/*sendExitStatus=*/false);
 }
 
-// Gives the records that were read back to the peer's window. A close or an EOF that came while
+// Enlarges the peer's window by the records that were read. A close or an EOF that came while
 // records were still unread takes effect once none are left.
 void PacketChannel::FinishReading() {
   if (isReading_) return;
@@ -300,8 +301,9 @@ void PacketChannel::FinishReading() {
   }
 }
 
-// GetLocalWindow lacks the bytes that were read, so half of it is a third of the whole window.
-// Giving them back that early keeps a connection with a long delay busy.
+// GiveBack waits until more than half of this window has been read. GetLocalWindow is only what the
+// peer may still send, so that is a third of the whole window: early enough to keep a connection
+// with a long delay busy.
 void PacketChannel::Acknowledge() {
   if (channel_) consumed_.GiveBack(channel_.Get(), channel_->GetLocalWindow());
 }

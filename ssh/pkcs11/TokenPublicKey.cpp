@@ -30,7 +30,7 @@ struct BlobBuilder {
   SSHPacket& blob;
 };
 
-// Numbers in error messages, as those of CryptokiStep.
+// Numbers in error messages. Users quote them, so they are fixed.
 constexpr int kCurveUnreadable = 1574, kCurveUnknown = 1601, kTypeUnknown = 1608;
 
 bool BlobBuilder::Build() {
@@ -60,7 +60,8 @@ bool BlobBuilder::PutNumbers(const char* name, std::initializer_list<AttributeTy
   return true;
 }
 
-// The curve is the key's own: how its issuer has signed the certificate says nothing about it.
+// Reads the curve from the key itself. The signature in its certificate is made with the issuer's
+// key, which may have another curve.
 bool BlobBuilder::PutCurvePoint() {
   TokenBytes parameters, encoded;
   VString oid;

@@ -52,7 +52,7 @@ bool Transport::GetRemoteSoftware(VString& name, VString& version) const {
   if (remoteLine_.IsEmpty()) return false;
   RemoteIdentification remote;
   VReportMessageParams notSsh2;
-  ParseRemoteIdentification(remote, remoteLine_, notSsh2);
+  ParseRemoteIdentification(remote, remoteLine_, notSsh2);  // fails, but reads the software's name
   name = remote.GetSoftwareName();
   version = remote.GetSoftwareVersion();
   return true;
