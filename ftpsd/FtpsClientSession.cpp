@@ -56,25 +56,25 @@ void FtpsClientSession::ReportTlsNegotiation(ISslSocket& socket) {
 
 void FtpsClientSession::Login(const VUnicodeString& user, const VString& password) {
   loginMethod_ = "password";
-  ContinueLogin(LogInWithPassword(user, password, kFtpsLogin));
+  FinishLogin(LogInWithPassword(user, password, kFtpsLogin));
 }
 
 void FtpsClientSession::LoginWithCertificate(const VUnicodeString& user,
                                              const PeerCertificateStatus& certificate) {
   loginMethod_ = "certificate";
-  if (!NameUser(user)) return ContinueLogin({LoginOutcome::NameDenied});
+  if (!NameUser(user)) return FinishLogin({LoginOutcome::NameDenied});
   if (!certificate.trusted) {
     const auto reason = VReportMessageParams(certificate.statusId).With(certificate.detail);
     Log(topic::kAuthentication, msg::SessionError, reason.GetSingleLineTextTrimmed());
     return RefuseCertificate();
   }
   // The user's subconfiguration may have stricter rules for keys.
-  if (!ApplyUserSubconfiguration()) return ContinueLogin({LoginOutcome::BadSubconfiguration});
+  if (!ApplyUserSubconfiguration()) return FinishLogin({LoginOutcome::BadSubconfiguration});
   VBasicBuffer der(0);
   if (certificate.certificate->GetDer(der) &&
       CheckCertificateKey({static_cast<const uint8_t*>(der.GetData()), der.GetDataLength()},
                           *this)) {
-    return ContinueLogin(CommonClientSession::LogIn(loginMethod_, kFtpsLogin));
+    return FinishLogin(CommonClientSession::LogIn(loginMethod_, kFtpsLogin));
   }
   RefuseCertificate();
 }
@@ -85,7 +85,7 @@ void FtpsClientSession::RefuseCertificate() {
   RefuseLogin(VReportMessageParams(msg::FtpLoginAccessDenied).With(GetUser()->GetDisplayName()));
 }
 
-void FtpsClientSession::ContinueLogin(const LoginResult& result) {
+void FtpsClientSession::FinishLogin(const LoginResult& result) {
   const auto deny = [this](uint32_t id, uint32_t forClient = 0) {
     RefuseLogin(VReportMessageParams(id).With(GetUser()->GetDisplayName()), forClient);
   };

@@ -43,7 +43,7 @@ class FtpsClientSession final : public CommonClientSession, private IFtpCommandP
 
   void StartProcessor(bool isRefused);
   void RefuseCertificate();
-  void ContinueLogin(const LoginResult& result);
+  void FinishLogin(const LoginResult& result);
   void RefuseLogin(const VReportMessageParams& reason, uint32_t forClient = 0);
 
   FtpsListenSocketInfo settings_;
