@@ -42,7 +42,7 @@ bool VSslSocket::IsConfidential() const {
 
 bool VSslSocket::RefuseConnect(void* context) {
   if (!closed_ && phase_ != Phase::Negotiating && phase_ != Phase::Established) return false;
-  const SocketStatus status = closed_ ? msg::NetworkNameGone : EISCONN;
+  const SocketStatus status = closed_ ? msg::SocketClosed : EISCONN;
   GetDeferredProcedureDispatcher()->QueueCall(
       [=, sink = VUnknownPointer<ISocketSink>::Retain(sink_)] {
         if (sink) sink->OnConnect(context, status);
@@ -106,7 +106,7 @@ void VSslSocket::SendProtocolOutput() {
 }
 
 void VSslSocket::Write(void* context, IBuffer* buffer) {
-  if (closed_) return Refuse(context, buffer, msg::NetworkNameGone);
+  if (closed_) return Refuse(context, buffer, msg::SocketClosed);
   PendingWrite write{Kind::Owner, context, BufferPointer::Retain(buffer)};
   // After an alert that the handshake has failed, the peer would take clear text for TLS.
   if ((phase_ == Phase::Failed && !alertMade_) || phase_ == Phase::Leaving ||
@@ -285,7 +285,7 @@ void VSslSocket::LeaveOwner() {
   const auto sink = std::move(heldSink_);
   SetSslSink(nullptr);
   for (const PendingWrite& write : abandoned) {
-    if (sink) sink->OnWrite(write.context, msg::NetworkNameGone, write.plain.Get(), 0);
+    if (sink) sink->OnWrite(write.context, msg::SocketClosed, write.plain.Get(), 0);
   }
 }
 
@@ -295,7 +295,7 @@ void VSslSocket::AbortRequests() {
     phase_ = Phase::Failed;
     if (const auto sink = heldSink_) sink->OnConnect(negotiationContext_, msg::OperationAborted);
   }
-  while (!reads_.empty()) CompleteRead(msg::NetworkNameGone, 0);
+  while (!reads_.empty()) CompleteRead(msg::SocketClosed, 0);
 }
 
 void VSslSocket::CloseLower() {

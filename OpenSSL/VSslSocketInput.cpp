@@ -115,7 +115,7 @@ void VSslSocket::Read(void* context, IBuffer* buffer) {
   if (closed_ || phase_ == Phase::Created || phase_ == Phase::Negotiating) {
     buffer->SetDataLength(0);
     return QueueSocketDpc<VOnReadSocketDpc>(GetDeferredProcedureDispatcher(), sink_, context,
-                                            closed_ ? msg::NetworkNameGone : msg::SocketNotReady,
+                                            closed_ ? msg::SocketClosed : msg::SocketNotReady,
                                             buffer);
   }
   reads_.push_back({context, BufferPointer::Retain(buffer)});

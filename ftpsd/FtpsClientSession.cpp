@@ -191,7 +191,7 @@ void FtpsClientSession::EndSession() {
 
 void FtpsClientSession::OnCommandProcessorClosed(uint32_t error) {
   VReportMessageParams end(msg::FtpSessionEnded);
-  if (error != 0 && error != msg::OperationAborted && error != msg::NetworkNameGone) {
+  if (error != 0 && error != msg::OperationAborted && error != msg::SocketClosed) {
     end.Reset(msg::FtpSessionFailed);
     end.AddMessageInsert(error);
   }

@@ -69,7 +69,7 @@ void VProxyCommandSocket::ConnectToHost(void* context, const char* host, uint16_
 // `words` were made of the template `text`.
 SocketStatus VProxyCommandSocket::StartCommand(const VString& text,
                                                std::vector<std::string> words) {
-  if (isClosed_) return msg::NetworkNameGone;
+  if (isClosed_) return msg::SocketClosed;
   if (!commandLine_.IsEmpty()) return EISCONN;
   if (words.empty()) {
     startFailure_ = VReportMessageParams(msg::ProxyCommandUnusable).With(text);
@@ -192,7 +192,7 @@ void VProxyCommandSocket::FailLater(Pipe& pipe) {
 void VProxyCommandSocket::Fail(Pipe& pipe, ISocketSink* sink) {
   for (size_t left = pipe.requests.size(); left > 0 && !pipe.requests.empty(); --left) {
     if (&pipe == &output_) pipe.requests.front().buffer->SetDataLength(0);
-    CompleteFirst(pipe, sink, msg::NetworkNameGone);
+    CompleteFirst(pipe, sink, msg::SocketClosed);
   }
 }
 

@@ -239,7 +239,7 @@ static void ReportAcceptFailure(SocketStatus status, IInternetAddress* local,
 void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
                            IInternetAddress* local, IInternetAddress* client) {
   // These say that the listen socket has been closed.
-  if (status == msg::NetworkNameGone || status == msg::OperationAborted) return;
+  if (status == msg::SocketClosed || status == msg::OperationAborted) return;
   if (status != 0) return ReportAcceptFailure(status, local, client);
 
   const ListenEntry* const entry = listenSockets_.FindEntry(context);

@@ -97,7 +97,7 @@ class TransportBase : public VUnknown<Faces> {
 
   // The socket's way to say that there is nothing left to read from or write to.
   static bool IsGone(SocketStatus status) {
-    return status == msg::NetworkNameGone || status == msg::OperationAborted;
+    return status == msg::SocketClosed || status == msg::OperationAborted;
   }
 
   // Only the first call counts.

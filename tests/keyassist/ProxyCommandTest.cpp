@@ -126,7 +126,7 @@ TEST_F(ProxyCommandTest, ACommandThatEndsEarlyEndsBothDirections) {
   UseScript("exec <&-; exit 3");
   ASSERT_EQ(Connect(), 0u);
   EXPECT_EQ(Read(*socket_), 0u);
-  EXPECT_EQ(Read(*socket_), msg::NetworkNameGone);
+  EXPECT_EQ(Read(*socket_), msg::SocketClosed);
   Write("late");
   EXPECT_EQ(Await(caller_->writes), SocketStatus{EPIPE});
   Close();
@@ -139,8 +139,8 @@ TEST_F(ProxyCommandTest, ACommandThatNeverEndsIsKilled) {
   ASSERT_EQ(Read(*socket_), 0u);
   socket_->Read(nullptr, MakeObject<VBasicBuffer>(1).Get());
   Close();
-  EXPECT_EQ(Await(caller_->reads), msg::NetworkNameGone);
-  EXPECT_EQ(Read(*socket_), msg::NetworkNameGone);
+  EXPECT_EQ(Await(caller_->reads), msg::SocketClosed);
+  EXPECT_EQ(Read(*socket_), msg::SocketClosed);
   EXPECT_PRED_FORMAT2(IsSubstring, "Proxy command abandoned.", trace_);
 }
 

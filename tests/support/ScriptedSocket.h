@@ -31,7 +31,7 @@ class ScriptedSocket final : public VUnknown<ISocket> {
     VUnknownPointer(sink_)->OnWrite(context, 0, buffer, buffer->GetDataLength());
   }
   void Close() override {
-    CompleteRead(msg::NetworkNameGone, 0);
+    CompleteRead(msg::SocketClosed, 0);
     sink_.Release();
   }
   void Connect(void* context, IInternetAddress*) override {

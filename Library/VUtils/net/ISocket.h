@@ -57,11 +57,11 @@ class IListenSocketSink : public IUnknown {
 // - Write sends the first GetDataLength() bytes, all of them unless it fails, and leaves the buffer
 //   unchanged.
 // - A sink may make requests, close the socket and release it from inside a callback.
-// - Close completes pending reads, writes and accepts with msg::NetworkNameGone, and a pending
+// - Close completes pending reads, writes and accepts with msg::SocketClosed, and a pending
 //   connect with msg::OperationAborted.
 // - Close drops the socket's reference to the sink, so a closed socket that the sink still holds is
 //   no reference cycle.
-// - A request made after Close fails with msg::NetworkNameGone in a later turn of the event loop.
+// - A request made after Close fails with msg::SocketClosed in a later turn of the event loop.
 //   Only the sink, or an object that it owns, may make one: nothing else keeps the sink alive.
 class ISocket : public IUnknown {
  public:

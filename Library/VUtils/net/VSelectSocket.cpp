@@ -59,14 +59,14 @@ void VSelectSocket::Finish() {
   connecting_ = resolving_ = false;
   if (wasConnecting) ReportConnect(connectContext_, msg::OperationAborted);
   for (const Request& request : std::exchange(writes_, {})) {
-    ReportWrite(request, msg::NetworkNameGone, 0);
+    ReportWrite(request, msg::SocketClosed, 0);
   }
   for (const Request& request : std::exchange(reads_, {})) {
     request.buffer->SetDataLength(0);
-    ReportRead(request, msg::NetworkNameGone, nullptr);
+    ReportRead(request, msg::SocketClosed, nullptr);
   }
   for (void* context : std::exchange(accepts_, {})) {
-    ReportAcceptFailure(context, msg::NetworkNameGone);
+    ReportAcceptFailure(context, msg::SocketClosed);
   }
   sink_.Release();
   listenSink_.Release();
@@ -204,7 +204,7 @@ void VSelectSocket::CreateAndConnect(void* context, IInternetAddress* address) {
 
 void VSelectSocket::Connect(void* context, IInternetAddress* address) {
   if (closed_) {
-    return FailLater([=](ISocketSink& sink) { sink.OnConnect(context, msg::NetworkNameGone); });
+    return FailLater([=](ISocketSink& sink) { sink.OnConnect(context, msg::SocketClosed); });
   }
   assert(!connecting_);  // the earlier request would never complete
   const SocketStatus status = StartConnecting(address);
@@ -243,7 +243,7 @@ void VSelectSocket::Accept(void* context) {
   if (closed_) {
     return selector_->QueueCall(
         [=, sink = VUnknownPointer<IListenSocketSink>::Retain(closedListenSink_)] {
-          if (sink) sink->OnAccept(context, msg::NetworkNameGone, nullptr, nullptr, nullptr);
+          if (sink) sink->OnAccept(context, msg::SocketClosed, nullptr, nullptr, nullptr);
         });
   }
   accepts_.push_back(context);
@@ -304,7 +304,7 @@ void VSelectSocket::AddRead(Request request) {
   if (closed_) {
     request.buffer->SetDataLength(0);
     return FailLater(
-        [=](ISocketSink& sink) { Complete(sink, request, msg::NetworkNameGone, nullptr); });
+        [=](ISocketSink& sink) { Complete(sink, request, msg::SocketClosed, nullptr); });
   }
   reads_.push_back(std::move(request));
   SetReadInterest(true);
@@ -374,7 +374,7 @@ void VSelectSocket::WriteTo(void* context, IInternetAddress* to, IBuffer* buffer
 void VSelectSocket::AddWrite(Request request) {
   if (closed_) {
     return FailLater([=](ISocketSink& sink) {
-      sink.OnWrite(request.context, msg::NetworkNameGone, request.buffer.Get(), 0);
+      sink.OnWrite(request.context, msg::SocketClosed, request.buffer.Get(), 0);
     });
   }
   writes_.push_back(std::move(request));

@@ -25,7 +25,7 @@ void ChannelListener::Close() {
 
 void ChannelListener::OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress*,
                                IInternetAddress* program) {
-  if (status == msg::NetworkNameGone) return;  // closed
+  if (status == msg::SocketClosed) return;
   if (status != 0) {
     return LogForSession(*session_, topic::kConnection, msg::ProgramNotAccepted,
                          ErrorText{static_cast<int>(status)});

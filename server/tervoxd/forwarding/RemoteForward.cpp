@@ -44,7 +44,7 @@ void RemoteForward::Close() {
 
 void RemoteForward::OnAccept(void*, SocketStatus status, ISocket* socket, IInternetAddress*,
                              IInternetAddress* peer) {
-  if (status == msg::NetworkNameGone) return;  // closed
+  if (status == msg::SocketClosed) return;
   if (status != 0) {
     VReportMessageParams message(msg::AcceptFailed);
     message.AddFormattedInsert(L"%1!u!", status);

@@ -70,7 +70,7 @@ TEST_F(VListenSocketTest, WildcardsOfBothFamiliesShareAPort) {
 
   v4->Close();
   v6->Close();
-  EXPECT_EQ(owner_->failures, std::vector<SocketStatus>(2, msg::NetworkNameGone));
+  EXPECT_EQ(owner_->failures, std::vector<SocketStatus>(2, msg::SocketClosed));
 }
 
 TEST_F(VListenSocketTest, OneSocketForBothFamiliesShowsIPv4ClientsAsSuch) {

@@ -152,7 +152,7 @@ TEST_F(SocketTest, CloseCompletesWhatIsQueued) {
   socket->ReadFrom(Context(2), Space(8).Get());
   socket->Write(Context(3), Buffer("never sent").Get());
   socket->Write(Context(4), Buffer("nor this").Get());
-  const std::string gone = Number(msg::NetworkNameGone);
+  const std::string gone = Number(msg::SocketClosed);
   socket->Close();
   EXPECT_EQ(sink->events, (Events{"write 3 " + gone + " 0", "write 4 " + gone + " 0",
                                   "read 1 " + gone + " ", "from 2 " + gone + " "}));

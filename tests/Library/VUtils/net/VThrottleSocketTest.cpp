@@ -110,7 +110,7 @@ TEST_F(VThrottleSocketTest, WritesWaitForTheirBudgetInOrder) {
   }
   sink_->events.clear();
   socket_->Close();
-  const std::string gone = " " + std::to_string(msg::NetworkNameGone) + " 0";
+  const std::string gone = " " + std::to_string(msg::SocketClosed) + " 0";
   EXPECT_EQ(sink_->events, (Events{"write 4" + gone, "write 5" + gone}));
 }
 
