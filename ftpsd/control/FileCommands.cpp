@@ -12,7 +12,7 @@ using namespace SSH2;
 
 // Doubles the path's quotes, for a reply that has the path in quotes (RFC 959).
 VString FtpCommandProcessor::QuotePath(const VString& path) const {
-  VString shown = encoding_.ShowPath(path);
+  VString shown = encoding_.PathToUserLocale(path);
   shown.Replace("\"", "\"\"");
   return shown;
 }
@@ -42,7 +42,7 @@ void FtpCommandProcessor::ChangeDirectory(const VString& given) {
   if (found) found = files.SetDefaultDirectory(path, /*isVirtual=*/true);
   if (IsTemporary(found)) return ReplyFailure(found, msg::FtpDirectoryNotFound);
   if (!found || !files.GetDefaultDirectory(path)) {
-    return Reply(msg::FtpDirectoryNotFound, verb_, encoding_.ShowPath(given));
+    return Reply(msg::FtpDirectoryNotFound, verb_, encoding_.PathToUserLocale(given));
   }
   Reply(msg::FtpDirectoryChanged, verb_, QuotePath(path));
 }
@@ -143,7 +143,7 @@ void FtpCommandProcessor::ProcessMlst() {
   VString name = path;
   if (path == ".") (void)file_calls::FindCanonicalPath(GetFiles(), name);
   const VString entry = FormatFactEntry(facts_, attributes, name);
-  ReplyLines(msg::FtpFacts, {VString(" ") + encoding_.ShowPath(entry)});
+  ReplyLines(msg::FtpFacts, {VString(" ") + encoding_.PathToUserLocale(entry)});
 }
 
 void FtpCommandProcessor::ProcessMff() {
@@ -175,6 +175,6 @@ void FtpCommandProcessor::ModifyFacts(const ParsedFacts& facts) {
   if (status) status = file_calls::SetStat(files, path, attributes);
   if (status) status = file_calls::Stat(files, path, attributes);
   if (!status) return ReplyFailure(status, msg::FtpFactsNotModified);
-  path = encoding_.ShowPath(path);
+  path = encoding_.PathToUserLocale(path);
   Reply(msg::FtpFactsModified, FormatFactEntry(facts.given, attributes, path));
 }

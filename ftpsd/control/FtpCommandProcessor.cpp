@@ -135,7 +135,7 @@ void FtpCommandProcessor::OnCommand(const CommandLine& line) {
   if (const uint32_t refusal = FindRefusal(entry)) return Reply(refusal);
   previousCommand_ = std::exchange(currentCommand_, entry->verb);
   if (line.MayHoldPassword()) password_ = line.argument;
-  if (entry->needs & kPath) argument_ = encoding_.PathFromClient(argument_);
+  if (entry->needs & kPath) argument_ = encoding_.PathFromUserLocale(argument_);
   (this->*entry->handle)();
 }
 

@@ -127,14 +127,14 @@ void DirectoryListing::AddEntry(const DirectoryEntry& entry) {
 }
 
 void DirectoryListing::AddLine(const VString& path, const SSH2::SftpAttrib& attributes) {
-  VString line = encoding_.ShowPath(path);
+  VString line = encoding_.PathToUserLocale(path);
   if (request_.kind == TransferKind::List) {
     if (attributes.type == SSH2::SftpFileType::SymbolicLink) line += FindTarget(prefix_ + path);
     line = VUnicodeToUTF8(FormatListingLine(ToWide(line), attributes, listing_line::kColumns));
   } else if (request_.kind == TransferKind::Mlsd) {
     line = FormatFactEntry(request_.facts | fact::kInListing, attributes, line);
   } else if (entries_) {
-    line = encoding_.ShowPath(prefix_ + path);  // clients use it in their next command as it is
+    line = encoding_.PathToUserLocale(prefix_ + path);  // clients send it back as it is
   }
   lines_ += encoding_.EncodeLine(line) + "\r\n";
 }
@@ -146,5 +146,5 @@ VString DirectoryListing::FindTarget(const VString& link) const {
   if (!files_.VirtualToRealPath(link, at)) return "";
   VString target;
   if (!WaitFor(target, [&](auto done) { files_.ReadLink(link, done); })) return "";
-  return " -> " + encoding_.ShowPath(target);
+  return " -> " + encoding_.PathToUserLocale(target);
 }

@@ -18,12 +18,12 @@ VString ClientEncoding::Decode(const VString& text) const {
   return isUtf8_ ? FromPeerPath(text) : FromSystemPath(text);
 }
 
-VString ClientEncoding::PathFromClient(const VString& decoded) const {
-  return isUtf8_ ? PathFromUserLocale(decoded) : decoded;
+VString ClientEncoding::PathFromUserLocale(const VString& decoded) const {
+  return isUtf8_ ? ::PathFromUserLocale(decoded) : decoded;
 }
 
-VString ClientEncoding::ShowPath(const VString& path) const {
-  return isUtf8_ ? PathToUserLocale(path) : path;
+VString ClientEncoding::PathToUserLocale(const VString& path) const {
+  return isUtf8_ ? ::PathToUserLocale(path) : path;
 }
 
 VString ClientEncoding::SecretToLocale(const VString& secret) const {

@@ -12,11 +12,10 @@ class ClientEncoding {
   void SetUtf8(bool isUtf8) { isUtf8_ = isUtf8; }
 
   VString Decode(const VString& text) const;  // makes UTF-8 of what the client sends
-  // Paths also need PathFromClient after Decode, and ShowPath before they are sent. Both change a
-  // path only if the client speaks UTF-8 and the user's .tervoxrc names a locale
-  // (PathFromUserLocale).
-  VString PathFromClient(const VString& decoded) const;
-  VString ShowPath(const VString& path) const;
+  // Paths also need PathFromUserLocale after Decode, and PathToUserLocale before they are sent.
+  // Both change a path only if the client speaks UTF-8 and the user's .tervoxrc names a locale.
+  VString PathFromUserLocale(const VString& decoded) const;
+  VString PathToUserLocale(const VString& path) const;
   // A password in the encoding that PAM and the user database expect. Empty if it can't be
   // converted exactly: replacement characters would make different passwords equal.
   VString SecretToLocale(const VString& secret) const;
