@@ -86,7 +86,7 @@ void FtpCommandProcessor::ProcessQuit() {
 // ---- Protection. ----
 
 void FtpCommandProcessor::ProcessAuth() {
-  if (!BeginsWithWord(argument_, "TLS") && !BeginsWithWord(argument_, "SSL")) {
+  if (!BeginsWith(argument_, "TLS") && !BeginsWith(argument_, "SSL")) {
     return Reply(msg::FtpMechanismUnknown, CutForLog(argument_));
   }
   if (control_->IsProtected()) return Reply(msg::FtpMechanismAlreadySet, argument_);

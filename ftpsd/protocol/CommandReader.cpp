@@ -7,7 +7,7 @@
 static constexpr char kIac = '\xFF';
 
 bool CommandLine::MayHoldPassword() const {
-  return BeginsWithWord(SkipSpace(verb), "PASS");
+  return BeginsWith(SkipSpace(verb), "PASS");
 }
 
 std::optional<CommandLine> CommandReader::Read(std::string_view& input) {

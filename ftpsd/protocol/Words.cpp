@@ -18,8 +18,8 @@ bool IsWord(std::string_view text, std::string_view word) {
   return std::ranges::equal(text, word, {}, Upper, Upper);
 }
 
-bool BeginsWithWord(std::string_view text, std::string_view word) {
-  return IsWord(text.substr(0, word.size()), word);
+bool BeginsWith(std::string_view text, std::string_view beginning) {
+  return IsWord(text.substr(0, beginning.size()), beginning);
 }
 
 std::string_view SkipSpace(std::string_view text) {

@@ -7,8 +7,10 @@
 
 // Functions for the words of the protocol. They are ASCII, so the user's locale doesn't matter.
 
-bool IsWord(std::string_view text, std::string_view word);  // without regard to case
-bool BeginsWithWord(std::string_view text, std::string_view word);
+// Both ignore the case.
+bool IsWord(std::string_view text, std::string_view word);
+bool BeginsWith(std::string_view text, std::string_view beginning);
+
 std::string ToUpper(std::string_view text);
 std::string_view SkipSpace(std::string_view text);
 
