@@ -54,5 +54,5 @@ class Upload final : public FileTransferBase {
  private:
   Status OpenFile() override;
 
-  LocalTextConverter converter_;
+  ConverterToLocalText converter_;
 };

@@ -12,7 +12,7 @@ void ConvertToNetworkText(std::string_view text, IBuffer& out) {
   }
 }
 
-void LocalTextConverter::Convert(std::string_view text, IBuffer& out) {
+void ConverterToLocalText::Convert(std::string_view text, IBuffer& out) {
   const size_t start = out.GetDataLength();
   auto* const room = static_cast<char*>(out.Append(nullptr, text.size() + 1));
   size_t length = 0;

@@ -11,7 +11,7 @@
 void ConvertToNetworkText(std::string_view text, IBuffer& out);
 
 // CR LF becomes LF, also when a block ends between them; any other CR stays.
-class LocalTextConverter {
+class ConverterToLocalText {
  public:
   void Convert(std::string_view text, IBuffer& out);  // appends; empty text is the end
 
