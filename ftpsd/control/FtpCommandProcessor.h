@@ -103,7 +103,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
   void ProcessLang();
   void ProcessOpts();
   void SetUtf8(std::string_view option, std::string_view value);
-  void SetUtf8ForNlst(std::string_view option, std::string_view value);
+  void TurnUtf8On(std::string_view option, std::string_view value);
   void SetMlstFacts(std::string_view option, std::string_view names);
   void ProcessSyst();
   void ProcessNoop();

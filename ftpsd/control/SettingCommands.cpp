@@ -55,7 +55,7 @@ void FtpCommandProcessor::ProcessOpts() {
     const char* name;
     void (FtpCommandProcessor::*set)(std::string_view option, std::string_view value);
   } kOptions[] = {{"MLST", &FtpCommandProcessor::SetMlstFacts},
-                  {"UTF-8", &FtpCommandProcessor::SetUtf8ForNlst},
+                  {"UTF-8", &FtpCommandProcessor::TurnUtf8On},
                   {"UTF8", &FtpCommandProcessor::SetUtf8}};
 
   std::string_view value = SkipSpace(argument_);
@@ -73,7 +73,7 @@ void FtpCommandProcessor::SetUtf8(std::string_view, std::string_view value) {
   Reply(msg::FtpOptionOkay);
 }
 
-void FtpCommandProcessor::SetUtf8ForNlst(std::string_view, std::string_view value) {
+void FtpCommandProcessor::TurnUtf8On(std::string_view, std::string_view value) {
   if (value.empty()) return Reply(msg::FtpOptionArgumentMissing);
   if (!IsWord(value, "NLST")) return Reply(msg::FtpOptionSyntaxInvalid);
   encoding_.SetUtf8(true);
