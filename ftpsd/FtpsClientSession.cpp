@@ -6,7 +6,6 @@
 #include "ftpsd/protocol/FtpMessages.h"
 #include "server/daemon/DaemonMessages.h"
 #include "server/interfaces/ServerMessages.h"
-#include "server/session/ChannelTypeNames.h"
 #include "server/session/SessionMessages.h"
 #include "server/tls/ServerTls.h"
 #include "server/users/CertificateKey.h"
@@ -167,7 +166,7 @@ CommonClientSession::IdleLimit FtpsClientSession::GetIdleLimit() const {
 }
 
 VUnicodeString FtpsClientSession::GetProtocolNames() const {
-  return GetChannelTypeDisplayName(processor_ && processor_->HasUsedTls() ? L"ftps" : L"ftp");
+  return processor_ && processor_->HasUsedTls() ? L"FTPS" : L"FTP";
 }
 
 // ---- The end. ----

@@ -9,7 +9,7 @@ const wchar_t* GetChannelTypeDisplayName(const wchar_t* type) {
     std::wstring_view type;
     const wchar_t* name;
   } kNames[] = {
-      // no program has RPC, Registry or HTTP channels
+      // no program has RPC, Registry, FTP or HTTP channels
       {L"session", L"SSH"},
       {L"sftp", L"SFTP"},
       {L"scp@" VENDOR_DOMAIN, L"SCP"},
