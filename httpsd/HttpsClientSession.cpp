@@ -29,7 +29,7 @@ void HttpsClientSession::Start(void* listenContext, ISocket* socket, IInternetAd
   processor_ = CreateProcessor(entry, socket);
   // The connection must end soon after the master has ended or reloaded. After a restart, this
   // process doesn't know the new daemon's log-ins, and would refuse their cookies. After a reload,
-  // the users of this connection may no longer be allowed.
+  // the users of this connection may no longer be allowed, but a first request is still answered.
   tokens_.GetMasterWatch().Await([this](bool isReload) {
     if (processor_) processor_->Retire(/*awaitsFirst=*/isReload);
   });

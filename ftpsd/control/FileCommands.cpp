@@ -48,6 +48,7 @@ void FtpCommandProcessor::ChangeDirectory(const VString& given) {
 }
 
 void FtpCommandProcessor::ProcessMkd() {
+  // The file system, too, answers ENAMETOOLONG to an invalid path.
   if (argument_.IsEmpty()) return Reply(msg::FtpDirectoryNotMade, Status(ENAMETOOLONG));
   control_->Pause();
   // The client may still be creating the parent folder on another connection.
@@ -83,7 +84,7 @@ void FtpCommandProcessor::ProcessDele() {
   if (status || cause.empty()) {
     return ReplyOutcome(status, msg::FtpFileDeleted, msg::FtpFileNotDeleted);
   }
-  // Only the log has the cause: whose permissions were missing.
+  // Only the log has the cause: whether the root's or the file system's permissions refused.
   VReportMessageParams reply(msg::FtpFileNotDeleted);
   AddInsert(reply, status);
   control_->Send(encoding_.FormatReply(reply));

@@ -195,7 +195,7 @@ void FtpCommandProcessor::ReplyFailure(const Status& failure, uint32_t id) {
 }
 
 void FtpCommandProcessor::ReplyLines(uint32_t id, const std::vector<VString>& lines) {
-  const VReportMessageParams reply = VReportMessageParams(id).With(L"");
+  const VReportMessageParams reply = VReportMessageParams(id).With(L"");  // the lines come below it
   control_->Send(encoding_.FormatReply(reply, lines));
   LogReply(reply);
 }

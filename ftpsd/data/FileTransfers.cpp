@@ -106,7 +106,7 @@ Status Upload::OpenFile() {
   if (resumes) request.flags = kOpenExisting;
   // The system finds the end anew for each write: several clients may append to one log.
   if (appends) request.flags = kOpenOrCreate | kAppend;
-  request.flags |= kBlockWrite;
+  request.flags |= kBlockWrite;  // a new upload locks its file (UploadLock.h)
   if (resumes && request_.isText) request.access |= file_access::kReadData;  // for SkipText
 
   HandlePointer handle;
