@@ -50,7 +50,7 @@ static bool ServeAlike(const ListenEntry& one, const ListenEntry& other) {
 }
 
 void HttpsServerUnix::OnReloaded() {
-  WarnOfKeptSockets(ServeAlike);
+  WarnOfOutdatedListeners(ServeAlike);
   // Tells the present connections to end. A proxy keeps its connections and sends the requests of
   // all users on them, which would otherwise be served with the old configuration.
   if (tokens_.GetMasterWatch().Begin()) return;

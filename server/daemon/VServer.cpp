@@ -125,7 +125,7 @@ uint32_t VServer::RefreshListenSockets() {
   return listenSockets_.IsEmpty() ? FailWithoutAddress() : 0;
 }
 
-void VServer::WarnOfKeptSockets(ListenSockets::Comparison areAlike) {
+void VServer::WarnOfOutdatedListeners(ListenSockets::Comparison areAlike) {
   if (listenSockets_.IsUpToDate(GetListenEntries(*config_), areAlike)) return;
   Report(topic::kWarning, msg::SocketsKept, GetProductTitle());
 }

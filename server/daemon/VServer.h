@@ -88,7 +88,7 @@ class VServer : public VUnknown<Interface::VServer> {
   uint32_t RefreshListenSockets();
   // Logs if the open sockets differ from the configuration. Called by daemons that don't refresh
   // them after a reload.
-  void WarnOfKeptSockets(ListenSockets::Comparison areAlike);
+  void WarnOfOutdatedListeners(ListenSockets::Comparison areAlike);
   bool IsLogSent();  // whether the remote syslog has all records
   void CloseRemoteSyslog();
 

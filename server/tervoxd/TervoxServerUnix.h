@@ -23,7 +23,7 @@ class TervoxServerUnix final : public VServerUnix {
   void ReportStarted() override;
   void OnReloaded() override {
     // An entry has no settings besides its address, so two entries of one address are alike.
-    WarnOfKeptSockets([](const ListenEntry&, const ListenEntry&) { return true; });
+    WarnOfOutdatedListeners([](const ListenEntry&, const ListenEntry&) { return true; });
   }
   VUnknownPointer<CommonClientSession> CreateClientSession() override;
 
