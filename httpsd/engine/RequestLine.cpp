@@ -3,12 +3,12 @@
 #include "httpsd/message/HttpHeaders.h"
 #include "httpsd/message/HttpMessages.h"
 
-static std::string_view TakeToken(std::string_view& line) {
+static std::string_view TakeWord(std::string_view& line) {
   constexpr std::string_view kBlanks = " \t";
   line.remove_prefix(std::min(line.find_first_not_of(kBlanks), line.size()));
-  const std::string_view token = line.substr(0, line.find_first_of(kBlanks));
-  line.remove_prefix(token.size());
-  return token;
+  const std::string_view word = line.substr(0, line.find_first_of(kBlanks));
+  line.remove_prefix(word.size());
+  return word;
 }
 
 static std::optional<uint64_t> ReadVersionNumber(std::string_view text) {
@@ -40,10 +40,10 @@ static bool OnlyReads(std::string_view method) {
 
 std::optional<RequestLine> RequestLine::Parse(std::string_view line, IReportingSink& sink) {
   const bool isOneLine = !HasStrayControl(line);
-  const std::string_view method = TakeToken(line);
-  const std::string_view target = TakeToken(line);
-  const std::string_view version = TakeToken(line);
-  if (!isOneLine || version.empty() || !TakeToken(line).empty()) {
+  const std::string_view method = TakeWord(line);
+  const std::string_view target = TakeWord(line);
+  const std::string_view version = TakeWord(line);
+  if (!isOneLine || version.empty() || !TakeWord(line).empty()) {
     sink.LogAndSendError(MakeMessage(msg::RequestLineMalformed), kMalformedTitle,
                          AfterError::Close);
     return {};
