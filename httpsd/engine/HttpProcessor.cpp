@@ -38,7 +38,7 @@ void HttpProcessor::Start(Mode mode, const std::optional<Tls>& tls) {
 
 void HttpProcessor::OnConnected(ISocketCredentials* credentials) {
   if (credentials) session_.LogTlsNegotiation(*credentials);
-  if (mode_ == Mode::Serve) return ProcessLoop();
+  if (mode_ == Mode::Serve) return Advance();
   SendError(MakeMessage(msg::HttpServiceUnavailable), "Service is not currently available.",
             AfterError::Close);
   connection_->Disconnect(msg::HttpServiceUnavailable);
@@ -51,13 +51,13 @@ void HttpProcessor::OnReceived(const IBuffer& buffer) {
   Trace("RECV", buffer);
   data_.AddRead(buffer.GetDataLength());
   hasNewInput_ = true;
-  ProcessLoop();
+  Advance();
 }
 
 void HttpProcessor::OnWritten() {
   Touch();
   hasNewRoom_ = true;
-  ProcessLoop();
+  Advance();
 }
 
 void HttpProcessor::Disconnect() {
@@ -70,7 +70,7 @@ void HttpProcessor::Disconnect() {
 void HttpProcessor::Retire(bool awaitsFirst) {
   isRetired_ = true;
   awaitsFirst_ &= awaitsFirst;
-  ProcessLoop();
+  Advance();
 }
 
 void HttpProcessor::OnClosed(const VReportMessageParams& reason) {
@@ -97,13 +97,13 @@ std::optional<uint32_t> HttpProcessor::GetIdleTimeout() {
 // ---- Requests. ----
 
 void HttpProcessor::ReleaseInput() {
-  if (--holds_ == 0) ProcessLoop();
+  if (--holds_ == 0) Advance();
 }
 
-void HttpProcessor::ProcessLoop() {
+void HttpProcessor::Advance() {
   if (std::exchange(isProcessing_, true)) return;  // an outer call runs the loop
   const auto mayGoOn = [this] { return holds_ == 0 && connection_->IsOpen(); };
-  while (mayGoOn() && ProcessRequest()) continue;
+  while (mayGoOn() && TakeStep()) continue;
   isProcessing_ = false;
   if (!mayGoOn()) return;
   if (isRetired_ && !awaitsFirst_ && !IsRequestUnderWay()) {
@@ -113,7 +113,7 @@ void HttpProcessor::ProcessLoop() {
   }
 }
 
-bool HttpProcessor::ProcessRequest() {
+bool HttpProcessor::TakeStep() {
   if (phase_ == Phase::RequestLine) return CanSend() && ReadRequestLine();
   if (phase_ == Phase::Headers) return ReadHeaders();
   return isResponseComplete_ ? FinishRequest() : ContinueResponse();
@@ -271,8 +271,8 @@ void HttpProcessor::LogRequestLine() {
 void HttpProcessor::LogRequest(uint32_t id, std::string_view text) {
   if (IsRequestLoggedOn()) return Log(topic::kHttps, id, text);
   if (!IsLogged(topic::kHttps)) return;
-  VLogEvent event =
-      MakeSessionEvent(session_.GetClientSession(), topic::kHttps, MakeMessage(id, "00000", text));
+  VLogEvent event = MakeSessionEvent(session_.GetClientSession(), topic::kHttps,
+                                     MakeMessage(id, /*session*/ "00000", text));
   event.SetSessionId(0);
   event.SetUserName(L"");
   PostLogEvent(event);

@@ -94,7 +94,7 @@ class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink 
   IHttpProcessorSink& session_;
 
  private:
-  enum class Phase { RequestLine, Headers, Response };
+  enum class Phase { RequestLine, Headers, Response };  // Response: the body is read, too
 
   // IHttpConnectionSink
   void OnConnected(ISocketCredentials* credentials) override;
@@ -103,9 +103,9 @@ class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink 
   SocketPointer LimitBandwidth(ISocket* socket) override { return session_.LimitBandwidth(socket); }
   void OnClosed(const VReportMessageParams& reason) override;
 
-  void ProcessLoop();
-  // The steps of ProcessLoop. Each returns whether another may follow at once.
-  bool ProcessRequest();
+  void Advance();
+  // The steps of Advance. Each returns whether another may follow at once.
+  bool TakeStep();
   bool ReadRequestLine();
   bool ReadHeaders();
   bool ContinueResponse();
