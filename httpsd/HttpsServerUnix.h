@@ -14,7 +14,7 @@ class HttpsServerUnix final : public VServerUnix {
                     VReportMessageDestination& destination) const override;
 
  private:
-  uint32_t RegisterServices() override;
+  uint32_t RegisterServices() override;  // creates the table of web log-ins
   uint32_t PrepareDaemon() override;
   void OnReloaded() override;
   void OnStop() override { sweepTimer_.Cancel(); }

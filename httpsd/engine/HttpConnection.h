@@ -43,8 +43,8 @@ class HttpConnection final : public VUnknown<Interface::HttpConnection> {
   void Write(IBuffer* buffer);
   size_t GetWritesInFlight() const { return writes_; }
   // Asks the owner for a new throttle, and calls `done` when it is in use. Not to be called during
-  // a read. An old throttle first ends its writes. If the connection ends meanwhile, `done` isn't
-  // called.
+  // a read. An old throttle first sends all that it has. If the connection ends meanwhile, `done`
+  // isn't called.
   void UpdateBandwidthLimit(std::function<void()> done);
 
   void CloseAfterWrites();

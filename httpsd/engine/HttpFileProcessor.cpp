@@ -163,7 +163,7 @@ void HttpFileProcessor::InitializeFileSystem(Done done) {
 void HttpFileProcessor::SetUpRoots(Done done) {
   const auto files = VUnknownPointer<VirtualFileSystem>::Retain(&GetVirtualFileSystem());
   files->SetupConfiguredRoots(
-      [this, done = std::move(done)](const Status&, const Status& forClient) {
+      [this, done = std::move(done)](const Status& /*forLog*/, const Status& forClient) {
         if (forClient) {
           ReserveConfigRoot();
         } else {

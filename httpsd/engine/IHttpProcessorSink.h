@@ -18,7 +18,8 @@ class IHttpProcessorSink {
   virtual void OnConnectionEnded(const VReportMessageParams& reason) = 0;
 
   // The session logs refusals itself. If the log-in succeeds, but the user's own connection filters
-  // refuse the client, the session closes the connection and gives no verdict.
+  // refuse the client, the session closes the connection and gives no verdict. RefusedForGood: no
+  // password would help.
   enum class Verdict { Accepted, Refused, RefusedForGood, TooManyRetries, LoginsDisabled };
   using VerdictCompletion = std::function<void(Verdict)>;
   virtual void LogInWithPassword(const VUnicodeString& name, const VString& password,

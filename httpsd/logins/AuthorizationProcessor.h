@@ -42,7 +42,7 @@ class AuthorizationProcessor {
   // To be called when the headers are complete. Refuses an "Authorization" that can't be read. If
   // the request presents the connection's token, but that has ended, logs the connection off.
   void ParseAuthorization(const HttpHeaders& headers);
-  void ResetForRequest();
+  void ResetForRequest();  // to be called at the end of each request
 
   // With Quiet, the caller answers if a browser has no credentials, or if the token is refused.
   enum class Refusal { Answered, Quiet };

@@ -17,7 +17,7 @@ enum class TokenEnd : uint32_t {
   NewAddress = 6,
 };
 
-using AccountMark = std::array<uint8_t, 32>;
+using AccountMark = std::array<uint8_t, 32>;  // a hash: see GetAccountMark
 
 // What a web token stands for: one log-in of one user, over any number of connections. Each
 // connection is a process of its own, so this lies in shared memory and holds no pointer.
@@ -47,7 +47,7 @@ struct SharedLogin {
   time_t passwordExpiry = 0;
   uint32_t idleSeconds = 0;  // how long the log-in may be idle; 0: no limit
   time_t lastActivity = 0;
-  time_t hardExpiry = 0;
+  time_t hardExpiry = 0;  // the log-in ends then, even if it is in use
 };
 
 struct EndedLogin {
