@@ -83,7 +83,7 @@ static constexpr struct {
     {msg::HttpMethodUnsupported, kNotImplemented},
     {msg::TransferEncodingUnsupported, kNotImplemented},
     // RFC 4918 has 502 for both. A COPY gets 501, as some clients send it again after a 502.
-    {msg::CopyBetweenServers, kNotImplemented},
+    {msg::RemoteCopyUnsupported, kNotImplemented},
     {msg::MoveNeedsCopy, {502, "Bad Gateway"}},
     {msg::HttpServiceUnavailable, kUnavailable},
     {msg::LoginsDisabled, kUnavailable},

@@ -80,7 +80,7 @@ bool CopyMoveProcessor::MayReplace(bool destinationIsDirectory) {
 // ---- Answers. ----
 
 void CopyMoveProcessor::RefuseExistingDestination() {
-  sink_.Log(topic::kHttps, msg::HttpError, MakeMessage(msg::OverwriteDisallowed, words_.verb));
+  sink_.Log(topic::kHttps, msg::HttpError, MakeMessage(msg::OverwriteUnwanted, words_.verb));
   SendEmptyResponse(http_status::kPreconditionFailed);
 }
 

@@ -48,6 +48,6 @@ void CopyProcessor::CopyDirectory() {
 }
 
 void CopyProcessor::ConcludeCopy(const Status& status) {
-  const bool isBetweenServers = status.GetId() == msg::CallNotImplemented;
-  Conclude(isBetweenServers ? Status(msg::CopyBetweenServers) : status, kFailureTitle);
+  const bool isRemote = status.GetId() == msg::CallNotImplemented;
+  Conclude(isRemote ? Status(msg::RemoteCopyUnsupported) : status, kFailureTitle);
 }
