@@ -10,8 +10,8 @@ static VReportMessageParams DescribeFailure(const Deletion& deletion, const std:
   if (!deletion.member.empty()) {
     return MakeMessage(msg::HttpDeleteMemberFailed, path, deletion.member, cause);
   }
-  if (deletion.reason.empty()) return MakeMessage(msg::HttpDeleteFailed, path, cause);
-  return MakeMessage(msg::HttpDeleteRefused, path, deletion.reason, cause);
+  if (deletion.refusedBy.empty()) return MakeMessage(msg::HttpDeleteFailed, path, cause);
+  return MakeMessage(msg::HttpDeleteRefused, path, deletion.refusedBy, cause);
 }
 
 void DeleteProcessor::ProcessData(HttpData&) {

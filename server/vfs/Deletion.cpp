@@ -8,7 +8,7 @@
 
 static Deletion DeleteFile(VirtualFileSystem& files, const std::string& path) {
   Deletion deletion;
-  deletion.status = file_calls::DeleteFile(files, path, deletion.reason);
+  deletion.status = file_calls::DeleteFile(files, path, deletion.refusedBy);
   return deletion;
 }
 
