@@ -48,7 +48,7 @@ bool HasCurrentCopy(const HttpHeaders& headers, const SftpAttrib& file) {
   return lastKnown && file.modifyTime.seconds == *lastKnown && HasSettledDate(file);
 }
 
-bool MayTakeRanges(const HttpHeaders& headers, const SftpAttrib& file) {
+bool MaySendRange(const HttpHeaders& headers, const SftpAttrib& file) {
   const std::string* const lastKnown = headers.Find("If-Range");
   return !lastKnown || HasTag(*lastKnown, Comparison::Strong, MakeEntityTag(file)) ||
          (*lastKnown == FormatHttpDate(file.modifyTime.seconds) && HasSettledDate(file));

@@ -20,4 +20,4 @@ bool IsOfWantedVersion(const HttpHeaders& headers, const SSH2::SftpAttrib& file)
 bool HasCurrentCopy(const HttpHeaders& headers, const SSH2::SftpAttrib& file);
 // Whether a requested range may be sent. If "If-Range" shows that the client has a part of another
 // version, it needs the whole file.
-bool MayTakeRanges(const HttpHeaders& headers, const SSH2::SftpAttrib& file);
+bool MaySendRange(const HttpHeaders& headers, const SSH2::SftpAttrib& file);

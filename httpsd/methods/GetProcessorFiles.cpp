@@ -87,7 +87,7 @@ bool GetProcessor::ChooseRange() {
   end_ = attributes_.size;
   const HttpHeaders& headers = sink_.GetRequestHeaders();
   const auto ranges = headers.GetRanges();
-  if (ranges.empty() || attributes_.size == 0 || !MayTakeRanges(headers, attributes_)) return true;
+  if (ranges.empty() || attributes_.size == 0 || !MaySendRange(headers, attributes_)) return true;
 
   const auto stretches = FitToFile(ranges, attributes_.size);
   if (stretches.empty()) {
