@@ -24,8 +24,8 @@ bool GetProcessor::HasCredentials() const {
          !headers.GetCookies()[headers.GetTokenCookieName()].empty();
 }
 
-// Returns the anonymous file that answers the request. Such a request needs no log-in.
-std::optional<std::string> GetProcessor::FindPage(const std::string& path) const {
+// Returns the path of the anonymous file that answers the request. Such a request needs no log-in.
+std::optional<std::string> GetProcessor::FindAnonymousPath(const std::string& path) const {
   // robots.txt is for search engines, which have no log-in. A program that sends a user's password,
   // such as wget, doesn't get it: it would obey it and copy nothing.
   if (Str::EqualsNoCase(path, "/robots.txt")) {
@@ -36,28 +36,28 @@ std::optional<std::string> GetProcessor::FindPage(const std::string& path) const
     if (path == "/favicon.ico") return "/.config/favicon.ico";
     if (Str::EqualsNoCase(path, "/speed-test")) return kSpeedTestPage;
   }
-  const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
-  if (!pages.IsAnonymousPath(path, WantsPage())) return {};
+  const AnonymousFileSystem& anonymousFiles = sink_.GetAnonymousFileSystem();
+  if (!anonymousFiles.IsAnonymousPath(path, WantsPage())) return {};
   // If no anonymous file is there, the path may be a file of the user, such as ".config/app" in a
   // home.
-  return pages.Has(path) || !HasCredentials() ? std::optional(path) : std::nullopt;
+  return anonymousFiles.Has(path) || !HasCredentials() ? std::optional(path) : std::nullopt;
 }
 
 bool GetProcessor::NeedsAuthorization(const std::string& path) {
-  page_ = FindPage(path);
-  return !page_;
+  anonymousPath_ = FindAnonymousPath(path);
+  return !anonymousPath_;
 }
 
 void GetProcessor::ProcessData(HttpData& data) {
   data.Skip(data.Peek().size());  // a body means nothing, and must not pile up
   if (std::exchange(hasBegun_, true)) return;
 
-  if (!page_ && WantsPage() && file_calls::Stat(GetFiles(), path_, attributes_) &&
+  if (!anonymousPath_ && WantsPage() && file_calls::Stat(GetFiles(), path_, attributes_) &&
       attributes_.type != SSH2::SftpFileType::Regular) {
-    page_ = AnonymousFileSystem::kIndexPage;
+    anonymousPath_ = AnonymousFileSystem::kIndexPage;
   }
-  if (!page_) return OpenFile();
-  if (OpenPage()) BeginAnswer();
+  if (!anonymousPath_) return OpenFile();
+  if (OpenAnonymousFile()) BeginAnswer();
 }
 
 void GetProcessor::BeginAnswer() {
@@ -66,23 +66,23 @@ void GetProcessor::BeginAnswer() {
   BeginFile();
 }
 
-bool GetProcessor::OpenPage() {
-  path_ = *page_;
+bool GetProcessor::OpenAnonymousFile() {
+  path_ = *anonymousPath_;
   if (AnonymousFileSystem::HasParentReference(path_)) {
     sink_.Log(topic::kHttps, msg::AnonymousParentRefused, path_);
     SendUnauthorizedPage();
     return false;
   }
 
-  const AnonymousFileSystem& pages = sink_.GetAnonymousFileSystem();
-  const Status status = pages.CreateFile(path_, GetFiles(), handle_, attributes_);
+  const AnonymousFileSystem& anonymousFiles = sink_.GetAnonymousFileSystem();
+  const Status status = anonymousFiles.CreateFile(path_, GetFiles(), handle_, attributes_);
   if (status) {
     if (sink_.IsTokenInvalid()) ClearTokenCookie();
   } else if (status.GetId() == EISDIR) {
     sink_.Log(topic::kHttps, msg::AnonymousFolderRefused, path_);
     SendUnauthorizedPage();
   } else {
-    sink_.Log(topic::kHttps, msg::AnonymousOpenFailed, path_, pages.GetLocalPath(path_),
+    sink_.Log(topic::kHttps, msg::AnonymousOpenFailed, path_, anonymousFiles.GetLocalPath(path_),
               status.GetReport());
     if (AnonymousFileSystem::IsConfigPath(path_)) {
       SendOpenFailure(status);
@@ -123,7 +123,7 @@ void GetProcessor::SendOpenFailure(const Status& failure) {
   }
   // A browser gets the browser client's page, which tells of the failure, unless the file that is
   // missing belongs to that page. The speed test is a page of its own.
-  if (path_ == kSpeedTestPage || (WantsPage() && !page_)) response.AttachIndexPage();
+  if (path_ == kSpeedTestPage || (WantsPage() && !anonymousPath_)) response.AttachIndexPage();
   sink_.SendErrorResponse(response);
 }
 

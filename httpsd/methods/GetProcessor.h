@@ -20,10 +20,10 @@ class GetProcessor final : public RequestProcessor {
   bool NeedsAuthorization(const std::string& path) override;
   void ProcessData(HttpData& data) override;
   bool IsHead() const { return !sink_.IsBodyAllowed(); }
-  std::optional<std::string> FindPage(const std::string& path) const;
+  std::optional<std::string> FindAnonymousPath(const std::string& path) const;
   bool WantsPage() const;       // false for scripts of the page, which ask with "?data"
   bool HasCredentials() const;  // whether the client has sent any, right or wrong
-  bool OpenPage();              // false after a refusal was sent
+  bool OpenAnonymousFile();     // false after a refusal was sent
   void OpenFile();
   Status OpenSpeedTest();
   void SendOpenFailure(const Status& failure);
@@ -36,7 +36,7 @@ class GetProcessor final : public RequestProcessor {
   bool ChooseRange();  // false after a refusal was sent
   void SendRangeNotSatisfiable();
   HttpPacket CreateFilePacket();
-  void ReadWhole(IFileHandle& file);      // if it is small and the client needs all of it
+  void ReadWhole(IFileHandle& file);      // while it is opened, if it is small and wanted whole
   IBuffer* ReadBlock(IFileHandle& file);  // reads from next_ on; null after a failure
   void SendBlocks();
 
@@ -45,7 +45,7 @@ class GetProcessor final : public RequestProcessor {
   void SendEntries();
   void AddEntry(const DirectoryEntry& entry);
 
-  std::optional<std::string> page_;  // the path of the file that answers, if it needs no log-in
+  std::optional<std::string> anonymousPath_;  // set if a file that needs no log-in answers
   bool hasBegun_ = false;
   SSH2::SftpAttrib attributes_;
 

@@ -45,7 +45,7 @@ std::vector<Stretch> FitToFile(const std::vector<HttpByteRange>& ranges, uint64_
 }  // namespace
 
 void GetProcessor::BeginFile() {
-  if (!page_ && !IsOfWantedVersion(sink_.GetRequestHeaders(), attributes_)) {
+  if (!anonymousPath_ && !IsOfWantedVersion(sink_.GetRequestHeaders(), attributes_)) {
     handle_->SuppressAccessLog();
     return SendPreconditionFailed();
   }
@@ -115,7 +115,7 @@ void GetProcessor::SendRangeNotSatisfiable() {
 HttpPacket GetProcessor::CreateFilePacket() {
   HttpPacket packet =
       CreateResponsePacket(isPartial_ ? http_status::kPartialContent : http_status::kOk,
-                           /*allowInlineStyles=*/page_ == kSpeedTestPage);
+                           /*allowInlineStyles=*/anonymousPath_ == kSpeedTestPage);
   if (isPartial_) packet.SetContentRange(next_, end_ - 1, attributes_.size);
   packet.SetContentLength(end_ - next_);
   packet.SetLastModified(attributes_.modifyTime.seconds);
@@ -124,8 +124,8 @@ HttpPacket GetProcessor::CreateFilePacket() {
   packet.SetEntityTag(MakeEntityTag(attributes_));
   // A browser never shows a user's file: scripts in it would run with the rights of the browser
   // client.
-  if (!page_ || sink_.GetRequestQuery() == "download") {
-    const std::string shown = page_ ? *page_ : file_calls::ToClient(path_);
+  if (!anonymousPath_ || sink_.GetRequestQuery() == "download") {
+    const std::string shown = anonymousPath_ ? *anonymousPath_ : file_calls::ToClient(path_);
     // Apostrophes are encoded, because wget takes only the text after an apostrophe for the name.
     packet.SetHeader(
         Group::Entity, "Content-Disposition",
@@ -156,7 +156,7 @@ void GetProcessor::SendBlocks() {
       // The file has become shorter since it was opened. As it was read to its end, the handle
       // would fire the trigger of a complete download.
       handle_->SuppressTriggers();
-      if (!page_) {
+      if (!anonymousPath_) {
         GetFiles().FireFileTrigger(/*isUpload=*/false, VString(path_), msg::HandleClosedAbnormally);
       }
     }
