@@ -52,8 +52,9 @@ void HttpHeaders::ParseLine(std::string_view line) {
     if (kind_ == Kind::Request) Validate();
     return;
   }
-  const bool framesRequest = kind_ != Kind::Part;
-  if (framesRequest && HasStrayControl(line)) return Refuse(MakeMessage(msg::HeaderLineAmbiguous));
+  const bool mustBeUnambiguous = kind_ != Kind::Part;
+  if (mustBeUnambiguous && HasStrayControl(line))
+    return Refuse(MakeMessage(msg::HeaderLineAmbiguous));
   if (Str::kWhiteSpace.find(line.front()) != std::string_view::npos) {
     if (!lastValue_) lastValue_ = &fields_[""];  // there is no line that this one continues
     lastValue_->append(" ").append(Str::Trim(line));
@@ -63,7 +64,7 @@ void HttpHeaders::ParseLine(std::string_view line) {
   const auto [name, value] = Str::Cut(line, ':');
   if (!value) return Refuse(MakeMessage(msg::HeaderColonMissing, WithoutCredentials(line)));
   // Some proxies and servers take «Content-Length : 5» for a length, others don't.
-  if (framesRequest && Str::Trim(name) != name)
+  if (mustBeUnambiguous && Str::Trim(name) != name)
     return Refuse(MakeMessage(msg::HeaderLineAmbiguous));
   const auto [field, isNew] = fields_.try_emplace(std::string(name));
   // If a request names two hosts, a proxy might go by another one than this server.
