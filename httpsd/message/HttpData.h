@@ -14,7 +14,8 @@ class HttpData {
   HttpData(IReportingSink& owner, const HttpHeaders& headers);
 
   // ---- From the socket. ----
-  // Returns room for the next read, of which there is one at a time. Ends the views that Peek gave.
+  // Returns room for the next read, of which there is one at a time. What Peek has returned is then
+  // no longer valid.
   VUnknownPointer<IBuffer> GetReadBuffer();
   void AddRead(size_t count);  // to be called when `count` bytes were read into that room
   size_t GetBufferedCount() const { return bodyEnd_ - begin_ + end_ - undecoded_; }

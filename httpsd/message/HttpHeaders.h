@@ -7,7 +7,7 @@
 
 // Limits for what is kept in memory, since clients send it before they have logged in.
 inline constexpr size_t kLargestHead = 64 * 1024;    // a request line; a block of headers
-inline constexpr size_t kLargestText = 1024 * 1024;  // XML, a form, a part's headers or text
+inline constexpr size_t kLargestText = 1024 * 1024;  // XML, a form, a multipart's headers or text
 
 // Whether the line holds a NUL, or a line break that isn't CR LF. A proxy before this server may
 // end the line at this character, or ignore it. The proxy could then find another end of the body

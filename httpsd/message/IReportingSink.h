@@ -11,7 +11,7 @@
 class ErrorResponse;
 
 namespace topic {
-inline constexpr int32_t kHttps = kFiles;  // requests are logged with the files
+inline constexpr int32_t kHttps = kFiles;  // requests have the topic of file operations
 }
 
 // Whether the connection stays open after an error.

@@ -18,8 +18,9 @@ class IHttpExchange : public virtual IReportingSink {
   static constexpr size_t kMostWritesInFlight = 4;
   // Whether the connection is open and fewer than kMostWritesInFlight buffers wait to be sent.
   virtual bool CanSend() const = 0;
-  virtual void CompleteResponse() = 0;  // calls RequestProcessor::End
-  virtual void CloseConnection() = 0;   // when all buffers have been sent
+  // To be called after the last SendPacket or SendBuffer. Calls RequestProcessor::End.
+  virtual void CompleteResponse() = 0;
+  virtual void CloseConnection() = 0;  // when all buffers have been sent
 
   // Until each HoldInput has its ReleaseInput, nothing is read from the client, and the
   // RequestProcessor gets no call but End.

@@ -18,7 +18,7 @@ namespace {
 
 using namespace needed_rights;
 
-// The paths that a method applies to. kRoot is the top of a virtual root.
+// The paths that a method applies to. kRoot is "/" or the top of a virtual root.
 enum : uint32_t { kMissing = 0x1, kExisting = 0x2, kRoot = 0x4, kEverywhere = 0x8 };
 
 struct Method {

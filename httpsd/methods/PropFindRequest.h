@@ -23,7 +23,8 @@ class PropFindRequest {
   bool ParseChoice(const XmlNode& choice, Elements& unknown);
   bool ParsePropList(const XmlNode& list, Elements& unknown);
 
-  // A bit for each known property. The answer also lists those of `named_` that a file lacks.
+  // A bit for each known property. `named_` has those that the client asks for by name: the answer
+  // tells which of them a file lacks.
   uint32_t wanted_ = 0, named_ = 0;
   bool wantsValues_ = false, wantsNames_ = false;
   NamedProperties unknown_;
