@@ -12,7 +12,7 @@
 
 void RequestProcessor::Process(const std::string& path, HttpData& data) {
   if (hasEnded_ || !CheckPath(path)) return;
-  if (isAuthorized_ || !NeedsAuthorization(path)) return ProcessAuthorized(path, data);
+  if (hasBegun_ || !NeedsAuthorization(path)) return ProcessAuthorized(path, data);
 
   sink_.HoldInput();
   sink_.ValidateAuthorization([self = ProcessorPointer::Retain(this), path, &data](bool isAllowed) {
@@ -24,7 +24,7 @@ void RequestProcessor::Process(const std::string& path, HttpData& data) {
 void RequestProcessor::ProcessAuthorized(const std::string& path, HttpData& data) {
   const auto self = ProcessorPointer::Retain(this);
   if (hasEnded_ || !CheckPath(path)) return;
-  if (!std::exchange(isAuthorized_, true)) path_ = file_calls::FromClient(path);
+  if (!std::exchange(hasBegun_, true)) path_ = file_calls::FromClient(path);
   sink_.HoldInput();
   ProcessData(data);
   sink_.ReleaseInput();

@@ -71,7 +71,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
   bool CheckPath(const std::string& path);
 
   std::vector<std::pair<std::string, std::string>> pendingHeaders_;
-  bool isAuthorized_ = false;
+  bool hasBegun_ = false;
   bool hasEnded_ = false;
 };
 
