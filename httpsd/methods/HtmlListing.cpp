@@ -6,8 +6,8 @@
 #include "server/vfs/FileCalls.h"
 
 // Encodes only characters that would make the link lead elsewhere or can't stand in a page, so that
-// names stay readable. Like browsers, many clients take a backslash for "/", and drop a blank at the
-// end.
+// names stay readable. Like browsers, many clients take a backslash for "/", and drop a blank at
+// the end.
 static std::string MakeLinkTarget(std::string_view path) {
   std::string target;
   const VUnicodeString name = VFileNameFromPeer(path);
@@ -37,4 +37,4 @@ static std::string WriteHtmlEntry(std::string_view path, const DirectoryEntry& e
 }
 
 const DirectoryListing kHtmlListing = {"text/html; charset=utf-8", WriteHtmlHeader, WriteHtmlEntry,
-                                       "</pre></body></html>", false};
+                                       "</pre></body></html>", /*showsAllTypes=*/false};

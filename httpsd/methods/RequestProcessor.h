@@ -56,6 +56,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
   bool CheckConditions();
   void SendPreconditionFailed();
   // Checks the request's conditions itself, and fails with msg::ConditionNotMet if they aren't met.
+  // For `isAllOrNothing`, see OpenRequest.
   Status OpenForWriting(const std::string& path, uint32_t openFlags, bool isAllOrNothing);
   // Writes up to `count` of the next bytes of `data`, and takes them from it, also after a failure.
   Status WriteDataToFile(HttpData& data, size_t count, uint64_t& offset);

@@ -56,4 +56,4 @@ static std::string WriteXmlEntry(std::string_view, const DirectoryEntry& entry) 
 }
 
 const DirectoryListing kXmlListing = {kXmlContentType, WriteXmlHeader, WriteXmlEntry,
-                                      "</directory>\r\n", true};
+                                      "</directory>\r\n", /*showsAllTypes=*/true};

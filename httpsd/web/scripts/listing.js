@@ -13,6 +13,7 @@ const makeEntry = (path, kind, size, modified) =>
 
 function parseWhole(text) {
   const xml = parseXml(text);
+  // The server writes valid XML, so the text has been cut short.
   if (xml.querySelector("parsererror")) throw connectionLost();
   return xml;
 }

@@ -89,5 +89,5 @@ async function begin() {
   else leave();
 }
 
-byId("requirements").remove();
+byId("requirements").remove();  // the note for browsers that can't run this script
 begin();
