@@ -10,7 +10,7 @@ VUnicodeString ToWide(std::string_view text) {
   std::wstring characters;
   VUTF8ToWString(text.data(), text.size(), characters, BadUTF8::KeepAsCharacters);
   VUnicodeString wide(characters);
-  VReplaceHalfPairs(wide);
+  VReplaceLoneHighSurrogates(wide);
   return wide;
 }
 

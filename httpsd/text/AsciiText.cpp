@@ -64,7 +64,7 @@ std::wstring ToText(std::string_view bytes) {
 
 std::string ToUtf8(std::wstring_view text) {
   VUnicodeString whole(text);
-  VReplaceHalfPairs(whole);
+  VReplaceLoneHighSurrogates(whole);
   return std::string(VUnicodeToUTF8(whole));
 }
 

@@ -430,7 +430,7 @@ void VPacket::WriteUTF8String(std::wstring_view text, PacketFraming framing) {
     size = VEncodeUTF8(nullptr, 0, text.data(), text.size(), nullptr);
   } catch (const IllegalSequence&) {
     VUnicodeString repaired(text, secure_ ? StringMode::Secure : StringMode::Normal);
-    VReplaceHalfPairs(repaired);
+    VReplaceLoneHighSurrogates(repaired);
     return WriteUTF8String(repaired, framing);
   }
   WriteFieldLength(framing, size);

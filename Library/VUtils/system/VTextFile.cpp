@@ -221,7 +221,7 @@ bool VTextFile::Write(const VUnicodeString& text) {
       return WriteBytes(VWideToLocale(text));
     case TextEncoding::UTF8: {
       VUnicodeString sound = text;
-      VReplaceHalfPairs(sound);
+      VReplaceLoneHighSurrogates(sound);
       return WriteBytes(VUnicodeToUTF8(sound));
     }
     case TextEncoding::UTF16LittleEndian:

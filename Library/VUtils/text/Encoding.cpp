@@ -359,7 +359,7 @@ size_t VEncodeUTF8(char* out, size_t outSize, const wchar_t* text, size_t count,
   return written;
 }
 
-void VReplaceHalfPairs(VUnicodeString& text) {
+void VReplaceLoneHighSurrogates(VUnicodeString& text) {
   for (size_t i = 0; i < text.length(); ++i) {
     if (IsHighSurrogate(text[i]) && !IsLowSurrogate(text[i + 1])) text.SetAt(i, L'\xFFFD');
   }

@@ -93,7 +93,7 @@ void VDecodeUTF8(wchar_t* out, size_t outMax, size_t* outCount, const char* data
 // all. Joins surrogate pairs; throws IllegalSequence for a lone high surrogate.
 size_t VEncodeUTF8(char* out, size_t outSize, const wchar_t* text, size_t count, size_t* consumed);
 // Replaces lone high surrogates by U+FFFD, so that VEncodeUTF8 takes the text.
-void VReplaceHalfPairs(VUnicodeString& text);
+void VReplaceLoneHighSurrogates(VUnicodeString& text);
 constexpr bool IsHighSurrogate(uint32_t unit) {
   return unit >= 0xD800 && unit <= 0xDBFF;
 }
