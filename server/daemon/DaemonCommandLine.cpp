@@ -65,7 +65,7 @@ bool DaemonCommandLine::Parse(VArgumentList& arguments, const wchar_t* program,
     if (!isStore) {
       configPath = *next;
     } else if (Is(*next, L"inifile")) {
-      usesIniStore = true;
+      usesProfileStore = true;
     } else {
       return refuse(*next);
     }

@@ -108,7 +108,7 @@ static uint32_t RunProgram(VArgumentList& arguments, const DaemonProgram& progra
     return error.GetMessageId();
   }
   SetConfigPath(configPath);
-  if (commandLine.usesIniStore) SetProfileStoreRoot(configPath.c_str());
+  if (commandLine.usesProfileStore) SetProfileStoreRoot(configPath.c_str());
 
   const RunMode mode = commandLine.mode;
   if (mode == RunMode::Version) {

@@ -17,7 +17,7 @@ static std::string Parse(const std::wstring& text) {
     return "refused " + VWideToLocale(error.GetInserts()[0]);
   }
   return std::to_string(static_cast<int>(line.mode)) + " " + VWideToLocale(line.configPath) +
-         (line.usesIniStore ? " ini" : "");
+         (line.usesProfileStore ? " ini" : "");
 }
 
 TEST(DaemonCommandLine, Arguments) {
