@@ -17,5 +17,5 @@ class Detachment {
   void Finish();            // called in the daemon, once it serves
 
  private:
-  int ends_[2] = {-1, -1};
+  int pipe_[2] = {-1, -1};
 };
