@@ -38,7 +38,7 @@ uint32_t HttpsServerUnix::PrepareDaemon() {
 }
 
 static const HttpListenEntry& GetService(const ListenEntry& entry) {
-  return *static_cast<const HttpListenEntry*>(entry.context.get());
+  return *static_cast<const HttpListenEntry*>(entry.settings.get());
 }
 
 static bool ServeAlike(const ListenEntry& one, const ListenEntry& other) {

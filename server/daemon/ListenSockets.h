@@ -8,8 +8,8 @@
 
 // An address to listen on, with the daemon's settings for it.
 struct ListenEntry {
-  VString address;                  // numeric, with its port
-  std::shared_ptr<void> context{};  // released when the address is no longer listened on
+  VString address;                   // numeric, with its port
+  std::shared_ptr<void> settings{};  // released when the address is no longer listened on
   // False if a setting is wrong, such as a missing certificate. The address is then not opened; if
   // it is open already, its old settings stay.
   bool isUsable = true;
@@ -44,7 +44,7 @@ class ListenSockets {
   explicit ListenSockets(IListenOwner& owner) : owner_(owner) {}
 
   // Listens on exactly these addresses. A socket whose address is still in the list stays open, and
-  // takes the new context. Addresses that can't be opened are logged.
+  // takes the new settings. Addresses that can't be opened are logged.
   void Update(const std::vector<ListenEntry>& entries, bool keepAlive);
   void CloseAll() { Update({}, false); }
   bool IsEmpty() const { return listeners_.empty(); }

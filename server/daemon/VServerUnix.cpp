@@ -252,7 +252,7 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
                     .network = GetNetwork(*client)};
   if (runMode_ != RunMode::Debug && !ForkSession(child)) return socket->Close();
 
-  const std::shared_ptr<void> settings = entry->context;
+  const std::shared_ptr<void> settings = entry->settings;
   listenSockets_.CloseAll();
   countsAsConnection_ = !isRefused;
   session_ = CreateClientSession();

@@ -103,7 +103,7 @@ TEST_F(ServerTest, ListensWhereItCan) {
 }
 
 struct ListenOwner final : VUnknown<IListenOwner> {
-  bool AcceptListenAddress(const ListenEntry& entry) override { return entry.context != nullptr; }
+  bool AcceptListenAddress(const ListenEntry& entry) override { return entry.settings != nullptr; }
   void OnListening(const ListenEntry&, IInternetAddress& local) override {
     opened.push_back(local.GetPort());
   }
@@ -125,7 +125,7 @@ struct ListenOwner final : VUnknown<IListenOwner> {
     for (int i = 0; i < 1000 && !accepted; ++i) GetSelector()->RunOnce(nullptr, 10);
     close(client);
     const ListenEntry* const entry = sockets.FindEntry(accepted);
-    return entry ? entry->context : nullptr;
+    return entry ? entry->settings : nullptr;
   }
 
   std::vector<uint16_t> opened;
