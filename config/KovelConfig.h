@@ -60,8 +60,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
 
   // Only called to test the configuration, as they may wait for file servers and directory
   // services.
-  void WarnOfMissingPaths() const;    // which sessions need
-  void WarnOfLimitedMembers() const;  // users' entries that an entry for their group makes useless
+  void WarnOfMissingPaths() const;   // which sessions need
+  void WarnOfUselessLimits() const;  // users' entries that an entry for their group makes useless
 
   // See AccessControlList::ResolveEntries.
   bool ResolveAccessLists(AccessControlList::Warnings warnings, IReportMessageParams& error);

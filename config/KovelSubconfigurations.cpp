@@ -35,7 +35,7 @@ uint32_t KovelConfig::TestSubconfigurations(bool withSlowChecks) const {
         continue;
       }
       config.WarnOfSharedAccount();
-      if (withSlowChecks) config.WarnOfLimitedMembers();
+      if (withSlowChecks) config.WarnOfUselessLimits();
       if (withSlowChecks) config.WarnOfMissingPaths();
       check(config);
     }

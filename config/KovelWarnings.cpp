@@ -218,10 +218,10 @@ void KovelConfig::WarnOfSharedAccount() const {
   if (hasShell && mayRunIt) WarnOfConfig(msg::SharedAccountHasShell, UserDatabaseLocalUserName);
 }
 
-void KovelConfig::WarnOfLimitedMembers() const {
+void KovelConfig::WarnOfUselessLimits() const {
   const AccountSources accounts = {VString(UserDatabaseLocalUserName), GetEnabledDatabase()};
   for (const VirtualRoot& root : SFTPVirtualDirectories.GetValue()) {
-    ::WarnOfLimitedMembers(root.accessList, accounts, root_right::kAll);
+    ::WarnOfUselessLimits(root.accessList, accounts, root_right::kAll);
   }
   if (!applied_.empty()) return;  // only the daemon's own map counts
   std::vector<const AccessControlList*> members;

@@ -36,8 +36,8 @@ static ListedUser FindUser(const VString& name, const AccountSources& accounts) 
   return internal ? ListedUser(accounts.sharedAccount, *internal) : ListedUser(name);
 }
 
-void WarnOfLimitedMembers(const AccessControlList& list, const AccountSources& accounts,
-                          uint32_t rights) {
+void WarnOfUselessLimits(const AccessControlList& list, const AccountSources& accounts,
+                         uint32_t rights) {
   for (const Entry& user : list.GetEntries()) {
     const uint32_t own = user.rights & rights;
     if (!user.isAllow || user.isGroup || own == rights || user.name == "*") continue;

@@ -23,8 +23,8 @@ struct AccountSources {
 };
 // Warns of users who are allowed less than one of their groups. They still have all that the group
 // is allowed, as permissions add up.
-void WarnOfLimitedMembers(const AccessControlList& list, const AccountSources& accounts,
-                          uint32_t rights);
+void WarnOfUselessLimits(const AccessControlList& list, const AccountSources& accounts,
+                         uint32_t rights);
 // For lists of which only the first that matches a user counts. Warns of users who are also members
 // of a group in an earlier list.
 void WarnOfLateMembers(std::span<const AccessControlList* const> lists,

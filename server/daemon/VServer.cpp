@@ -133,7 +133,7 @@ void VServer::WarnOfOutdatedListeners(ListenSockets::Comparison areAlike) {
 uint32_t VServer::TestConfiguration(bool isForReload) {
   VServer::RefreshFilters();
   config_->WarnOfMissingPaths();
-  config_->WarnOfLimitedMembers();
+  config_->WarnOfUselessLimits();
   const uint32_t errors[] = {config_->TestSubconfigurations(/*withSlowChecks=*/true),
                              TestDaemonSettings(*config_, isForReload), TestListenAddresses()};
   const auto* const error = std::ranges::find_if(errors, [](uint32_t id) { return id != 0; });

@@ -249,7 +249,7 @@ TEST_F(KovelTest, ValuesAreChecked) {
     log_->texts.clear();
     KovelConfig config;
     EXPECT_EQ(Load(config, c.text), "") << c.text;
-    config.WarnOfLimitedMembers();
+    config.WarnOfUselessLimits();
     EXPECT_TRUE(c.isSet(config)) << c.text;
     EXPECT_EQ(Join(log_->texts), AtPath(c.log)) << c.text;
   }
