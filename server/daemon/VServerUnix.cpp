@@ -248,7 +248,7 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   if (!AdmitConnection(refusal, local, client)) return socket->Close();
   const bool isRefused = refusal.GetMessageId() != 0;
   const Child child{.kind = isRefused ? ChildKind::Refusal : ChildKind::Stranger,
-                    .session = CommonClientSession::CountSession(),
+                    .session = CommonClientSession::TakeSessionNumber(),
                     .network = GetNetwork(*client)};
   if (runMode_ != RunMode::Debug && !ForkSession(child)) return socket->Close();
 

@@ -11,7 +11,7 @@
 // The process of each session inherits the master's count. No session has the number 1.
 static uint32_t sessionCounter = 1;
 
-uint32_t CommonClientSession::CountSession() {
+uint32_t CommonClientSession::TakeSessionNumber() {
   return ++sessionCounter;
 }
 

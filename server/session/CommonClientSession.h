@@ -31,12 +31,12 @@ class CommonClientSession : public VUnknown<IClientSession> {
  public:
   using UserFactory = UserPointer (*)(uint32_t sessionId);
 
-  // The session's number is normally the one that CountSession has just returned. An HTTPS session
-  // gives 0, as it gets its number only at the log-in.
+  // The session's number is normally the one that TakeSessionNumber has just returned. An HTTPS
+  // session gives 0, as it gets its number only at the log-in.
   explicit CommonClientSession(UserFactory createUser, std::optional<uint32_t> number = {});
 
   // Called for each connection, before the master forks the session's process.
-  static uint32_t CountSession();
+  static uint32_t TakeSessionNumber();
 
   // Unless `message` is empty, CheckConnectionAllowed refuses the client with it.
   void SetRefusal(const VReportMessageParams& message) { refusal_ = message; }

@@ -165,7 +165,7 @@ class SessionTest : public KovelTest {
         config->ConnectionFilterTableV2.CreateFilterList(msg::ConnectionFilterNotValid);
   }
   static VUnknownPointer<TestSession> NewSession() {
-    CommonClientSession::CountSession();
+    CommonClientSession::TakeSessionNumber();
     return MakeObject<TestSession>();
   }
 
