@@ -123,7 +123,7 @@ void SftpVirtualRootConnection::StartFileSystem() {
   ticker_->SetPause(1);
   SSH2::SftpChannelOptions options;
   options.window = 2 * RemoteTraffic::kMostReadAhead;  // more than is ever requested at a time
-  options.tracesLooks = false;                         // the checks of links would fill the log
+  options.tracesLookUps = false;                       // the checks of links would fill the log
   if (files_->GetProtocol() == VirtualFileSystem::Protocol::Sftp) {
     // With the SFTP version that the client speaks, nothing is lost in translation.
     options.requestedVersion =

@@ -114,8 +114,8 @@ SSHPacketPointer SftpChannel::Begin(uint8_t type, size_t dataSize) {
 }
 
 bool SftpChannel::IsUntraced(uint8_t type) const {
-  const bool isLook = type == SSH_FXP_STAT || type == SSH_FXP_LSTAT || type == SSH_FXP_REALPATH;
-  return isLook && !options_.tracesLooks;
+  const bool isLookUp = type == SSH_FXP_STAT || type == SSH_FXP_LSTAT || type == SSH_FXP_REALPATH;
+  return isLookUp && !options_.tracesLookUps;
 }
 
 void SftpChannel::Send(const SSHPacketPointer& request, uint8_t replyType, ReplySink sink,

@@ -60,7 +60,7 @@ struct SftpChannelOptions {
   bool sendsOwnRequests = true;  // about roots, "openex", "limits" and "vendor-id"
   // If false, STAT, LSTAT and REALPATH are traced only if they fail, and answers with attributes or
   // names are never traced.
-  bool tracesLooks = true;
+  bool tracesLookUps = true;
   uint64_t window = 0;  // of the channel; 0 is the default
   uint32_t maxPacket = 0;
 };

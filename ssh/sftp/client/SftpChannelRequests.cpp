@@ -81,7 +81,7 @@ void SftpChannel::SendForAttributes(const SSHPacketPointer& request, uint32_t wa
        [this, sink = std::move(sink)](const SftpReport& report, SSHPacket* reply) {
          if (!reply) return sink(report, {});
          SftpAttrib attributes = ReadAttributes(*reply);
-         if (options_.tracesLooks) {
+         if (options_.tracesLookUps) {
            pump_.Trace(kLevelServices, L"RECV : Attrs, flags = %1!08x!", attributes.flags);
          }
          sink(report, std::move(attributes));
@@ -118,7 +118,7 @@ std::vector<SftpName> SftpChannel::ReadNames(SSHPacket& reply) {
   const bool isOpenSsh = pump_.Has(Capability::CertificateAlgorithms);  // known of no other server
   uint32_t count;
   reply.GetUInt32(&count);
-  if (options_.tracesLooks) pump_.Trace(kLevelServices, L"RECV : Names, count %1!u!", count);
+  if (options_.tracesLookUps) pump_.Trace(kLevelServices, L"RECV : Names, count %1!u!", count);
   if (count > kMostNames) throw SSHPacketError();
   std::vector<SftpName> names;
   for (VString name, longName; count > 0; --count) {
