@@ -88,7 +88,7 @@ void RemoteSftpFileHandle::Append(std::shared_ptr<std::vector<uint8_t>> data, si
 
 void RemoteSftpFileHandle::Confirm(StatusCompletion done) {
   writes_->Confirm([self = Self::Retain(this), done = std::move(done)](const Status& status) {
-    self->transfer_.KeepLoss(self->GetLoggedError(status));
+    self->transfer_.KeepLossError(self->GetLoggedError(status));
     done(status);
   });
 }
@@ -153,7 +153,7 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   Status status = CloseOnServer();
   if (status && writes_->HasGapWithinData()) status = Status(transfer_.lossError);
   transfer_.bytesReceived = writes_->GetBytesConfirmed();
-  transfer_.KeepLoss(GetLoggedError(status));
+  transfer_.KeepLossError(GetLoggedError(status));
   ReportTransfer(transfer_, reason);
   return status;
 }

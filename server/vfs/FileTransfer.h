@@ -16,7 +16,7 @@ struct FileTransfer {
   uint32_t lossError = 0;   // the first error of a write or of close; never cleared
   WriteGap gap;
 
-  void KeepLoss(uint32_t error) {
+  void KeepLossError(uint32_t error) {
     if (lossError == 0) lossError = error;
   }
 

@@ -165,7 +165,7 @@ void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, uint64_t offset,
 
 void LocalFileHandle::Sync(StatusCompletion done) {
   const Status status = Status::FromSystemResult(fsync(file_.GetDescriptor()) == 0);
-  transfer_.KeepLoss(status.GetId());
+  transfer_.KeepLossError(status.GetId());
   done(status);
 }
 
@@ -179,7 +179,7 @@ Status LocalFileHandle::CutOffRest() {
     status = Status::FromSystemResult(
         Retry([&] { return ftruncate(file_.GetDescriptor(), size); }) == 0);
   });
-  transfer_.KeepLoss(status.GetId());
+  transfer_.KeepLossError(status.GetId());
   return status;
 }
 
@@ -257,7 +257,7 @@ Status LocalFileHandle::Close(uint32_t reason) {
   if (isWhole && status && NeedsCurrentPath() && HasLostName()) TakeCurrentName();
   const Status closed = Status::FromSystemResult(file_.Close());
   if (status) status = closed;
-  transfer_.KeepLoss(status.GetId());
+  transfer_.KeepLossError(status.GetId());
   ReportTransfer(transfer_, reason);
   return status;
 }
