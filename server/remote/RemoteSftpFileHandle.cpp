@@ -134,9 +134,10 @@ void RemoteSftpFileHandle::SendAttributes(const SSH2::SftpAttrib& attributes,
     const Status& written = writes_->GetOutcome();
     if (!written && attributes.size > 0) return done(written);
     ReadAhead::OnChange(*traffic_, attributes.size);
-    done = [writes = writes_, size = attributes.size, done = std::move(done)](const Status& cut) {
-      if (cut) writes->OnCut(size);
-      done(cut);
+    done = [writes = writes_, size = attributes.size,
+            done = std::move(done)](const Status& resized) {
+      if (resized) writes->OnResized(size);
+      done(resized);
     };
   }
   SSH2::SftpAttrib wanted = attributes;

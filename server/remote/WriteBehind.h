@@ -26,7 +26,7 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   const Status& GetOutcome() const { return outcome_; }  // the first failure, if any
   uint64_t GetBytesConfirmed() const { return confirmed_; }
   bool HasGapWithinData() const { return gap_.IsWithinData(); }
-  void OnCut(uint64_t size) { gap_.OnCut(size); }
+  void OnResized(uint64_t size) { gap_.OnResized(size); }
 
  private:
   struct Waiting {

@@ -239,7 +239,7 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
   Status status;
   if (hasSize && WouldHideLoss(attributes.size)) status = Status(transfer_.lossError);
   if (status) RunAsOpener([&] { status = Status::FromSystemResult(allowed.ApplyToFile(file)); });
-  if (status && hasSize) transfer_.gap.OnCut(attributes.size);
+  if (status && hasSize) transfer_.gap.OnResized(attributes.size);
   // An upload is a success even if its mode or times can't be set.
   if (status || hasSize) transfer_.lastError = status.GetId();
   done(status);

@@ -20,7 +20,7 @@ class WriteGap {
     written_ = std::max(written_, end);
     if (from <= begin_) begin_ = std::max(begin_, end);
   }
-  void OnCut(uint64_t size) {
+  void OnResized(uint64_t size) {
     end_ = std::min(end_, size);
     written_ = std::min(written_, size);
   }
