@@ -61,11 +61,11 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     if (!IsPathWithin(realFolder, realRoot)) return done(Status(ENOENT), {});
     // If a link in the folder's path leads elsewhere in this root, another root of the user may
     // show that place with other rights.
-    const bool isBehindLink = lastName == LastName::ItselfBehindNoLink &&
+    const bool isBehindLink = finalLink == FinalLink::ItselfBehindNoLink &&
                               !IsPathWithin(NormalizePath(MovePath(realFolder, realRoot, root)),
                                             NormalizePath(VGetDirectoryPart(path)));
     if (isBehindLink) return done(Status(EACCES), {});
-    const bool actsOnLink = lastName != LastName::Followed && !HasSlash();
+    const bool actsOnLink = finalLink != FinalLink::Followed && !HasSlash();
     if (isLink ? actsOnLink : !IsHiddenLink()) return done({}, path);
     // STAT fails for a link to nothing. REALPATH may not: some servers answer with the link's path.
     channel->Stat(path, 0,
@@ -78,7 +78,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
     if (channel->IsClosed()) return done(Status(msg::SftpChannelClosed), {});
     if (!outcome) return done(outcome, {});
     if (!IsPathWithin(realTarget, realRoot)) return done(Status(ENOENT), {});
-    if (lastName != LastName::Followed) return done({}, path);
+    if (finalLink != FinalLink::Followed) return done({}, path);
     done({}, HasSlash() ? realTarget + VString("/") : realTarget);
   }
 
@@ -101,7 +101,7 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
   SftpChannelPointer channel;
   VString root, path;
   std::shared_ptr<VString> knownRoot;
-  LastName lastName;
+  FinalLink finalLink;
   PathCompletion done;
   VString realRoot, realFolder, realName, realTarget;
   int unanswered = 0;
@@ -113,14 +113,14 @@ struct LinkCheck : std::enable_shared_from_this<LinkCheck> {
 }  // namespace
 
 void CheckLinks(const SftpChannelPointer& channel, const VString& root,
-                const std::shared_ptr<VString>& knownRoot, const VString& path, LastName lastName,
+                const std::shared_ptr<VString>& knownRoot, const VString& path, FinalLink finalLink,
                 PathCompletion done) {
   const auto check = std::make_shared<LinkCheck>();
   check->channel = channel;
   check->root = root;
   check->knownRoot = knownRoot;
   check->path = path;
-  check->lastName = lastName;
+  check->finalLink = finalLink;
   check->done = std::move(done);
   check->Start();
 }

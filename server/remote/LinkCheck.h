@@ -7,7 +7,7 @@
 
 // Whether a request follows a link at the end of its path, or acts on the link itself.
 // ItselfBehindNoLink also refuses a path whose folder lies behind a link.
-enum class LastName { Followed, Itself, ItselfBehindNoLink };
+enum class FinalLink { Followed, Itself, ItselfBehindNoLink };
 
 // The other server follows links wherever they lead, also out of the root. So CheckLinks asks it
 // where `path` really lies, and completes with the path to use. A path that leads out of the root,
@@ -19,5 +19,5 @@ enum class LastName { Followed, Itself, ItselfBehindNoLink };
 // The check costs a round trip, and SFTP has no way to keep a name from changing afterwards. Paths
 // are in the server's encoding (ToServerPath). A check succeeds only while the channel is open.
 void CheckLinks(const SSH2::SftpChannelPointer& channel, const VString& root,
-                const std::shared_ptr<VString>& knownRoot, const VString& path, LastName lastName,
+                const std::shared_ptr<VString>& knownRoot, const VString& path, FinalLink finalLink,
                 PathCompletion done);

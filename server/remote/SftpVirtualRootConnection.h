@@ -73,15 +73,15 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   // Waits until the channel is ready, checks the path with CheckLinks, and calls `send` with the
   // path to use on the server and with the completion. If one of these steps fails, `done` is told.
   template <class... Values, class Send>
-  void Submit(const VString& path, LastName lastName,
+  void Submit(const VString& path, FinalLink finalLink,
               std::function<void(const Status&, Values...)> done, Send send);
   template <class... Values, class Send>
-  void Locate(VString path, LastName lastName, std::function<void(const Status&, Values...)> done,
+  void Locate(VString path, FinalLink finalLink, std::function<void(const Status&, Values...)> done,
               Send send);  // like Submit, when the channel is ready
   // `there` is a path on the server, as Submit gives it to `send`.
   Status CheckNameForWriting(const VString& there) const;
   bool IsCommonRoot(const VString& there) const;
-  LastName GetRuleForNewName() const;
+  FinalLink GetRuleForNewName() const;
   void CompleteQueued(const Status& status);
   void StartTransport();
   // If several roots have the same log-in, only one of them tries it first. If it fails, all fail,

@@ -24,24 +24,24 @@
 using namespace SSH2;
 
 template <class... Values, class Send>
-void SftpVirtualRootConnection::Submit(const VString& path, LastName lastName,
+void SftpVirtualRootConnection::Submit(const VString& path, FinalLink finalLink,
                                        std::function<void(const Status&, Values...)> done,
                                        Send send) {
   WhenReady([=, this, done = Later(std::move(done))](const Status& connected) {
     if (!connected) return done(connected, Values()...);
-    Locate(path, lastName, done, send);
+    Locate(path, finalLink, done, send);
   });
 }
 
 template <class... Values, class Send>
-void SftpVirtualRootConnection::Locate(VString path, LastName lastName,
+void SftpVirtualRootConnection::Locate(VString path, FinalLink finalLink,
                                        std::function<void(const Status&, Values...)> done,
                                        Send send) {
   VString root = directory_;
   if (!ToServerPath(*channel_, root) || !ToServerPath(*channel_, path)) {
     return done(Status::FromSystemResult(false), Values()...);
   }
-  CheckLinks(channel_, root, knownRoot_, path, lastName,
+  CheckLinks(channel_, root, knownRoot_, path, finalLink,
              [=, self = Self::Retain(this)](const Status& status, const auto& there) {
                if (!status) return done(status, Values()...);
                send(*there, done);
@@ -84,7 +84,7 @@ void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest requ
       disposition | (IsOnlyAppending(request.access) ? +open_flag::kAppendAtomic : 0);
   request.attributes.permissions &= ~kIdentityBits;
 
-  Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto opened) {
+  Submit(path, FinalLink::Followed, std::move(done), [=, this](const VString& there, auto opened) {
     const bool mayWrite = IsCreating(flags) || IsEmptying(flags) || IsWriting(request.access);
     if (const Status allowed = mayWrite ? CheckNameForWriting(there) : Status(); !allowed) {
       return opened(allowed, {});
@@ -121,7 +121,7 @@ void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest requ
 void SftpVirtualRootConnection::MakeDirectoryHandle(
     const VString& path, Completion<VUnknownPointer<IDirectoryHandle>> done) {
   // The handle passes `path` to this object's functions, so it can't take the path on the server.
-  Submit(path, LastName::Followed, std::move(done), [=, this](const VString&, auto created) {
+  Submit(path, FinalLink::Followed, std::move(done), [=, this](const VString&, auto created) {
     const auto directory = MakeObject<RemoteSftpDirectoryHandle>(*files_, *this, *channel_, path);
     directory->SetRealPath(settings_.Describe(path));
     created({}, directory);
@@ -132,14 +132,14 @@ void SftpVirtualRootConnection::MakeDirectoryHandle(
 
 void SftpVirtualRootConnection::Stat(const VString& path, uint32_t attributes,
                                      AttribCompletion done) {
-  Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto answer) {
+  Submit(path, FinalLink::Followed, std::move(done), [=, this](const VString& there, auto answer) {
     channel_->Stat(there, attributes, ToStatSink(std::move(answer), files_->GetAttributeVersion()));
   });
 }
 
 void SftpVirtualRootConnection::LStat(const VString& path, uint32_t attributes,
                                       AttribCompletion done) {
-  Submit(path, LastName::Itself, std::move(done), [=, this](const VString& there, auto answer) {
+  Submit(path, FinalLink::Itself, std::move(done), [=, this](const VString& there, auto answer) {
     channel_->LStat(there, attributes,
                     ToStatSink(std::move(answer), files_->GetAttributeVersion()));
   });
@@ -147,7 +147,7 @@ void SftpVirtualRootConnection::LStat(const VString& path, uint32_t attributes,
 
 void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& attributes,
                                         StatusCompletion done) {
-  Submit(path, LastName::Followed, std::move(done), [=, this](const VString& there, auto answer) {
+  Submit(path, FinalLink::Followed, std::move(done), [=, this](const VString& there, auto answer) {
     Status allowed;
     if (IsCommonRoot(there) && attributes.SetsAccess()) allowed = Status(EACCES);
     if (attributes.Has(sftp_attr::kSize)) {
@@ -179,7 +179,7 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
 }
 
 void SftpVirtualRootConnection::ReadLink(const VString& path, PathCompletion done) {
-  Submit(path, LastName::Itself, std::move(done), [this](const VString& there, auto answer) {
+  Submit(path, FinalLink::Itself, std::move(done), [this](const VString& there, auto answer) {
     channel_->ReadLink(there, [answer, channel = channel_](const SftpReport& report, auto target) {
       if (!target) return answer(ToStatus(report), {});
       answer({}, FromServerPath(*channel, target->name));
@@ -188,7 +188,7 @@ void SftpVirtualRootConnection::ReadLink(const VString& path, PathCompletion don
 }
 
 void SftpVirtualRootConnection::Realpath(const VString& path, Completion<Canonical> done) {
-  Submit(path, LastName::Followed, std::move(done), [this](const VString& there, auto answer) {
+  Submit(path, FinalLink::Followed, std::move(done), [this](const VString& there, auto answer) {
     channel_->RealPath(".", {there}, SftpChannel::Check::StatAlways,
                        [answer, channel = channel_, version = files_->GetAttributeVersion()](
                            const SftpReport& report, auto real) {
@@ -200,7 +200,7 @@ void SftpVirtualRootConnection::Realpath(const VString& path, Completion<Canonic
 }
 
 void SftpVirtualRootConnection::GetSpaceAvailable(const VString& path, Completion<vfstat> done) {
-  Submit(path, LastName::Followed, std::move(done), [this](const VString& there, auto answer) {
+  Submit(path, FinalLink::Followed, std::move(done), [this](const VString& there, auto answer) {
     channel_->StatVfs(there, [answer](const SftpReport& report, const auto& space) {
       answer(ToStatus(report), space);
     });
@@ -211,36 +211,36 @@ void SftpVirtualRootConnection::GetSpaceAvailable(const VString& path, Completio
 
 // If the user has several roots on the server, a link in a path may lead from one into another one
 // with other rights. Then a name behind a link is refused.
-LastName SftpVirtualRootConnection::GetRuleForNewName() const {
+FinalLink SftpVirtualRootConnection::GetRuleForNewName() const {
   const auto isHere = [this](const VirtualDirectory& root) {
     return !root.isLocal && root.remote.IsOnServerOf(settings_);
   };
   const bool isAlone = !files_ || std::ranges::count_if(files_->GetRoots(), isHere) < 2;
-  return isAlone ? LastName::Itself : LastName::ItselfBehindNoLink;
+  return isAlone ? FinalLink::Itself : FinalLink::ItselfBehindNoLink;
 }
 
 void SftpVirtualRootConnection::CreateDirectory(const VString& path, const SftpAttrib& attributes,
                                                 StatusCompletion done) {
-  Submit(path, LastName::Itself, std::move(done), [=, this](const VString& there, auto answer) {
+  Submit(path, FinalLink::Itself, std::move(done), [=, this](const VString& there, auto answer) {
     channel_->MakeDir(there, attributes, ExplainExistingName(channel_, there, std::move(answer)));
   });
 }
 
 void SftpVirtualRootConnection::DeleteDirectory(const VString& path, StatusCompletion done) {
-  Submit(path, LastName::Itself, std::move(done), [this](const VString& there, auto answer) {
+  Submit(path, FinalLink::Itself, std::move(done), [this](const VString& there, auto answer) {
     channel_->RemoveDir(there, ToStatusSink(std::move(answer)));
   });
 }
 
 void SftpVirtualRootConnection::DeleteFile(const VString& path, StatusCompletion done) {
-  Submit(path, LastName::Itself, std::move(done), [this](const VString& there, auto answer) {
+  Submit(path, FinalLink::Itself, std::move(done), [this](const VString& there, auto answer) {
     channel_->Remove(there, ToStatusSink(std::move(answer)));
   });
 }
 
 void SftpVirtualRootConnection::Rename(const VString& from, const VString& to, uint32_t flags,
                                        StatusCompletion done) {
-  const LastName rule = GetRuleForNewName();
+  const FinalLink rule = GetRuleForNewName();
   Submit(from, rule, std::move(done), [=, this](const VString& oldPath, auto answer) {
     Locate(to, rule, answer, [=, this](const VString& newPath, auto) {
       channel_->Rename(oldPath, newPath, flags,
@@ -253,7 +253,7 @@ void SftpVirtualRootConnection::Rename(const VString& from, const VString& to, u
 
 void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& target,
                                            bool symbolic, StatusCompletion done) {
-  const LastName rule = GetRuleForNewName();
+  const FinalLink rule = GetRuleForNewName();
   Submit(link, rule, std::move(done), [=, this](const VString& name, auto answer) {
     if (symbolic) {
       VString text = target;
@@ -262,7 +262,7 @@ void SftpVirtualRootConnection::CreateLink(const VString& link, const VString& t
     }
     // The server may follow links when it makes a hard link. So links are followed here, and the
     // new link is made to the file where they lead, if the rules allow that.
-    Locate(target, LastName::Followed, answer, [=, this](const VString& file, auto) {
+    Locate(target, FinalLink::Followed, answer, [=, this](const VString& file, auto) {
       Locate(FromServerPath(*channel_, file), rule, answer, [=, this](const VString& place, auto) {
         const Status allowed = CheckNameForWriting(place);
         if (!allowed) return answer(allowed);
