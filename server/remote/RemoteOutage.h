@@ -20,7 +20,7 @@ class RemoteOutage {
 
   explicit RemoteOutage(const VirtualRoot::Remote& settings);
 
-  bool operator==(const RemoteOutage&) const = default;  // whether the log-in is the same
+  bool HasSameLogin(const RemoteOutage& other) const { return key_ == other.key_; }
   Kind Get() const;
   void Set(Kind kind) const;
 

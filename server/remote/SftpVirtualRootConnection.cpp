@@ -97,7 +97,7 @@ void SftpVirtualRootConnection::OnLoggedIn() {
 
 bool SftpVirtualRootConnection::IsSameLoginUnderWay() const {
   return std::ranges::any_of(GetConnections(), [this](const auto* other) {
-    return other->state_ == RemoteRootState::Connecting && other->outage_ == outage_;
+    return other->state_ == RemoteRootState::Connecting && other->outage_.HasSameLogin(outage_);
   });
 }
 
@@ -105,7 +105,7 @@ void SftpVirtualRootConnection::OnLoginTried(const Status& outcome) {
   std::vector<Self> waiting;
   for (auto* const other : GetConnections()) {
     const bool isWaiting = other->state_ == RemoteRootState::Idle && !other->queue_.empty();
-    if (isWaiting && other->outage_ == outage_) waiting.push_back(Self::Retain(other));
+    if (isWaiting && other->outage_.HasSameLogin(outage_)) waiting.push_back(Self::Retain(other));
   }
   for (const Self& other : waiting) {
     if (outcome) {
