@@ -30,8 +30,8 @@ RemoteSftpFileHandle::RemoteSftpFileHandle(VirtualFileSystem& owner, SSH2::SftpH
       reads_(std::make_shared<ReadAhead>(file_, traffic_, size)),
       writes_(std::make_shared<WriteBehind>(file_, traffic_)),
       canWrite_(IsWriting(request.access)),
-      appendsStream_(IsOnlyAppending(request.access) &&
-                     owner.GetProtocol() != VirtualFileSystem::Protocol::Sftp) {
+      isFtpAppend_(IsOnlyAppending(request.access) &&
+                   owner.GetProtocol() != VirtualFileSystem::Protocol::Sftp) {
   transfer_.isUpload = IsCreating(request.flags) || IsEmptying(request.flags);
   transfer_.canRead = request.access & file_access::kReadData;
   if (request.flags & open_flag::kTextMode) position_ = 0;
@@ -66,7 +66,7 @@ void RemoteSftpFileHandle::WriteData(SSH2::SSHPacket::Bytes data, uint64_t offse
   if (position_) offset = std::exchange(*position_, *position_ + data.size());
   hasWritten_ = transfer_.isUpload = true;
   ReadAhead::OnChange(*traffic_, offset, offset + data.size());
-  if (appendsStream_) {
+  if (isFtpAppend_) {
     return Append(std::make_shared<std::vector<uint8_t>>(data.begin(), data.end()), 0, offset,
                   std::move(done));
   }

@@ -36,6 +36,6 @@ class RemoteSftpFileHandle final : public IFileHandle {
   const std::shared_ptr<ReadAhead> reads_;
   const std::shared_ptr<WriteBehind> writes_;
   const bool canWrite_;
-  const bool appendsStream_;  // for uploads that append, except those of SFTP clients: see Append
+  const bool isFtpAppend_;            // an upload by APPE, which Append sends piece by piece
   std::optional<uint64_t> position_;  // only in text mode, where clients give no offsets
 };
