@@ -20,8 +20,8 @@ class RemoteLogin : public SSH2::ITransportConfig,
                     public SSH2::IDiffieHellmanGroupExchange {};
 }  // namespace Interface
 
-// One SSH connection to a remote root's server, on the remote loop. It answers the SSH library's
-// questions from the root's settings, and trusts only the host keys in "Host Key Database
+// One SSH connection to a remote root's server, on the remote roots' event loop. It answers the SSH
+// library's questions from the root's settings, and trusts only the host keys in "Host Key Database
 // Location".
 class RemoteLogin final : public VUnknown<Interface::RemoteLogin> {
  public:

@@ -20,7 +20,7 @@ class SftpVirtualRootConnection : public IVirtualRootBackEnd,
 // session waits a few seconds only, and doesn't connect again. An idle connection is probed twice a
 // minute. After a refused log-in, no session repeats it for some minutes.
 //
-// Completions run from the queue of the remote loop.
+// Completions run from the queue of the remote roots' event loop.
 class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRootConnection> {
  public:
   // `files` must call Disconnect before it is destroyed.
