@@ -23,9 +23,9 @@ __attribute__((no_sanitize("address"))) int SetLimitForModule(int resource, cons
   return 0;
 }
 
-void RecordUserLimits(const std::function<void()>& openSession) {
+void RecordUserLimits(const std::function<void()>& openPamSession) {
   isRecording = true;
-  openSession();
+  openPamSession();
   isRecording = false;
   if (const auto& size = usersLimits[RLIMIT_FSIZE]) SetUserFileSizeLimit(size->rlim_cur);
 }

@@ -7,9 +7,9 @@
 // containers, it couldn't raise a hard limit again, for its log file and for the next user on the
 // connection.
 
-// Calls `openSession`. Limits that PAM's modules try to set meanwhile are only recorded, but the
+// Calls `openPamSession`. Limits that PAM's modules try to set meanwhile are only recorded, but the
 // file size limit also holds for this process, inside RunAsUser and RunWithUidOf.
-void RecordUserLimits(const std::function<void()>& openSession);
+void RecordUserLimits(const std::function<void()>& openPamSession);
 
 // Sets the recorded limits, in a child that is about to run the user's program. Async-signal-safe.
 // False with the cause in errno.
