@@ -4,7 +4,8 @@
 #include "config/items/NotStored.h"
 #include "config/profile/VProfile.h"
 
-// Configuration files that are laid over the daemon's for clients of certain addresses:
+// Configuration files that are laid over the daemon's for clients of certain addresses, which are
+// called locations:
 //
 //   SubconfigurationNetworkMap { {IP 192.168.1.20, /etc/sub/lab.conf},
 //                                {Netmask 10.0.0.0/8, /etc/sub/intranet.conf} }

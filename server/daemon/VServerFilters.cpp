@@ -1,4 +1,4 @@
-// The files that say who may connect and log in, and that may change while the daemon runs.
+// The files of denied hosts and users and the user database, which may change at any time.
 
 #include <algorithm>
 

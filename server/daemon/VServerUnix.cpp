@@ -213,7 +213,7 @@ void VServerUnix::OnSessionEnded(pid_t pid, const Child& child, int status) {
 // ---- Connections. ----
 
 // The network that may belong to one client as a whole: with IPv6 a /48, as providers assign it to
-// a site.
+// a site; with IPv4 the address alone.
 static VString GetNetwork(const IInternetAddress& client) {
   return FormatClientNetwork(client, /*prefix=*/48);
 }
@@ -258,7 +258,7 @@ void VServerUnix::OnAccept(void* context, SocketStatus status, ISocket* socket,
   session_ = CreateClientSession();
   session_->SetRefusal(refusal);
   session_->Start(settings.get(), socket, local, client);
-  session_->CheckConnectionAllowed();
+  session_->CheckConnectionAllowed();  // serves the client or refuses it
 }
 
 // If false, the master closes the connection without an answer. If true with a message in

@@ -71,7 +71,7 @@ class IUser : public IHasSessionId {
   // Starts PAM for a name that no account has. PAM doesn't know internal users, but their clients
   // must get the same questions as others, and wait as long for a refusal.
   virtual bool StartDecoyPam(PamSession& pam, const wchar_t* service) const = 0;
-  virtual bool IsInternalPassword(const VString& password) const = 0;  // of an internal user
+  virtual bool IsInternalPassword(const VString& password) const = 0;  // the internal user's own
   // Whether "Access Control" lets the user log in. If not, logs that.
   virtual bool CheckLoginRight(const IClientSession& session) const = 0;
   // Called once the user has been authenticated by `method`. Checks whether the account may be
