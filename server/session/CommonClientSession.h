@@ -157,7 +157,7 @@ class CommonClientSession : public VUnknown<IClientSession> {
   // Finds the client's host name for the filters, if it has one. False, which is logged, if a
   // look-up fails, or if the name doesn't lead back to the client's address: the owner of an
   // address can give it any name.
-  bool FindClientName();
+  bool FindClientHostName();
   // Whether the user's own connection filters refuse the client, which is logged.
   bool IsUserFiltered();
   // Returns Allowed, or the outcome for a rule that refuses the user whatever the password is.

@@ -19,7 +19,7 @@ void CommonClientSession::CheckConnectionAllowed() {
 
   FilterDecision decision = GetConnectionFilterList().Check(host_, /*port=*/0);
   if (decision.answer == FilterAnswer::NameNeeded) {
-    if (!FindClientName()) {
+    if (!FindClientHostName()) {
       return RefuseConnection(MakeSessionMessage(*this, msg::SessionClosed));
     }
     decision = GetConnectionFilterList().Check(host_, /*port=*/0);
@@ -41,7 +41,7 @@ void CommonClientSession::EndSessionAfterDelay() {
   std::this_thread::sleep_for(std::chrono::seconds(1));
 }
 
-// ---- The client's name. ----
+// ---- The client's host name. ----
 
 using Lookup =
     std::function<void(IHostnameResolver&, IHostnameResolverSink*, IDeferredProcedureDispatcher*)>;
@@ -59,7 +59,7 @@ static HostnameResolution WaitFor(const Lookup& lookUp, VReportMessageParams& st
   return *answer;
 }
 
-bool CommonClientSession::FindClientName() {
+bool CommonClientSession::FindClientHostName() {
   VReportMessageParams status;
   const auto askForName = [this](IHostnameResolver& resolver, auto* sink, auto* loop) {
     resolver.ResolveAddress(sink, nullptr, client_.Get(), loop);
@@ -95,7 +95,7 @@ bool CommonClientSession::IsUserFiltered() {
   if (!HasUserSubconfiguration()) return false;
   const auto check = [this] { return GetConnectionFilterList().Check(host_, /*port=*/0).answer; };
   FilterAnswer answer = check();
-  if (answer == FilterAnswer::NameNeeded && FindClientName()) answer = check();
+  if (answer == FilterAnswer::NameNeeded && FindClientHostName()) answer = check();
   if (answer == FilterAnswer::Allowed) return false;
   Log(topic::kAuthentication, msg::FilteredBySubconfiguration);
   return true;
