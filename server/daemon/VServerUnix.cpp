@@ -117,7 +117,7 @@ bool VServerUnix::IsTerminating() const {
   return isTerminating_ || IsSignalNoted(SIGTERM);
 }
 
-void VServerUnix::NoteLogin() {
+void VServerUnix::TellMasterOfLogin() {
   TellMaster(ChildKind::User);
 }
 

@@ -35,7 +35,7 @@ class VServerUnix : public VServer {
   void RegisterChild(pid_t pid, IChildNotify* sink) override;
   void RequestExit(uint32_t reason) override;
   bool IsTerminating() const override;
-  void NoteLogin() override;
+  void TellMasterOfLogin() override;
 
  protected:
   // ---- Hooks for a daemon. ----

@@ -36,7 +36,7 @@ class ITervox {
   virtual bool IsTerminating() const { return false; }  // whether SIGTERM has come
   // Tells the master that this session's client has logged in. The master limits the number of
   // clients without a log-in.
-  virtual void NoteLogin() {}
+  virtual void TellMasterOfLogin() {}
 
   // Looks up the accounts and groups that the access lists name. Called at each log-in before the
   // user's rights are checked, as accounts may have changed since the configuration was loaded.

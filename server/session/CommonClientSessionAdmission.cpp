@@ -107,7 +107,7 @@ bool CommonClientSession::IsUserBarred() {
 
 bool CommonClientSession::AdmitUser() {
   if (IsUserFiltered()) return false;
-  GetServer()->NoteLogin();
+  GetServer()->TellMasterOfLogin();
   SetProcessTitle(VString(user_->GetDisplayName()).c_str());
   return true;
 }
