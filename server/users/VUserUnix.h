@@ -136,7 +136,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   void EstablishCredentials();
   mode_t OpenPamSession(const IClientSession& session);  // returns the umask that PAM's modules set
   mode_t AskShellForUmask(const IClientSession& session);
-  void LogMissingAudit() const;
+  void LogAuditNotSupported() const;
 
   uint32_t TakeOnIdentity();
   bool OpenJail();

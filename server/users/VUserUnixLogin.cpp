@@ -198,14 +198,14 @@ bool VUserUnix::CheckRootLogin(IClientSession& session, IReportMessageParams& re
   report.Reset(msg::RootAccessDenied);
   Log(topic::kAuthentication,
       MakeSessionMessage(*this, msg::RootLogonRefused, session.GetClientAddressText()));
-  LogMissingAudit();
+  LogAuditNotSupported();
   return false;
 }
 
 bool VUserUnix::CheckLoginRight(const IClientSession& session) const {
   if (session.HasRight(access_type::kLogin)) return true;
   Log(topic::kAuthentication, MakeSessionMessage(*this, msg::LogonNotAllowed, GetDisplayName()));
-  LogMissingAudit();
+  LogAuditNotSupported();
   return false;
 }
 
@@ -220,7 +220,7 @@ AccountOutcome VUserUnix::LogIn(IClientSession& session, bool partial, const cha
     const auto accepted = MakeSessionMessage(*this, msg::FurtherAuthenticationNeeded, method, name);
     report.CopyFrom(&accepted);
     Log(topic::kAuthentication, accepted);
-    LogMissingAudit();
+    LogAuditNotSupported();
     return AccountOutcome::FurtherAuthenticationNeeded;
   }
   const auto failUnknown = [&] {
@@ -248,7 +248,7 @@ AccountOutcome VUserUnix::LogIn(IClientSession& session, bool partial, const cha
   }
   if (!IsRoot() && !session.IsLoginAdopted() && AreLoginsDisabled()) {
     Log(topic::kAuthentication, MakeSessionMessage(*this, msg::LogonRefusedByNologin, name));
-    LogMissingAudit();
+    LogAuditNotSupported();
     return failForNow();
   }
   // The account may have changed since SetUserName, also by PAM's modules.
@@ -288,7 +288,7 @@ void VUserUnix::LogAuthenticationRejected(IClientSession& session, const char* m
 
 // Linux has no BSM auditing. The log says so where a refusal or a partial success would be
 // recorded.
-void VUserUnix::LogMissingAudit() const {
+void VUserUnix::LogAuditNotSupported() const {
   if (!GetServerConfig()->EnableBSMAuditLogging) return;
   VReportMessageParams message = MakeSessionMessage(*this, msg::AuditFailed);
   message.AddMessageInsert(msg::AuditNotSupported);
