@@ -76,7 +76,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   bool IsUserAllowedByDenyUsers(const wchar_t* name) const {
     return denyUsers_->IsUserAllowed(name);
   }
-  VStringArray GetDeniedDomainUsers() const { return denyUsers_->GetDomainUsers(); }
+  VStringArray GetDeniedNamesWithDomain() const { return denyUsers_->GetNamesWithDomain(); }
 
   // Cycles through the port range for passive FTPS connections.
   uint16_t NextPassivePort() const;

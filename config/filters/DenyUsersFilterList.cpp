@@ -15,7 +15,7 @@ bool DenyUsersFilterList::IsUserAllowed(const wchar_t* name) const {
   return names_.FindNoCase(name) == VStringArray::npos;
 }
 
-VStringArray DenyUsersFilterList::GetDomainUsers() const {
+VStringArray DenyUsersFilterList::GetNamesWithDomain() const {
   VStringArray found;
   for (const VUnicodeString& name : names_) {
     if (name.find_first_of(L"@\\") != VUnicodeString::npos) found.Add(name);

@@ -13,7 +13,7 @@ class DenyUsersFilterList final : public DenyFilterListBase {
   bool IsUserAllowed(const wchar_t* name) const;
   // The names that have a domain, «CORP\ann» or «ann@corp.test». On this machine, the same account
   // may have another name.
-  VStringArray GetDomainUsers() const;
+  VStringArray GetNamesWithDomain() const;
 
  private:
   void Clear() override;

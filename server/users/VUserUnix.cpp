@@ -92,7 +92,7 @@ bool VUserUnix::IsDenied() const {
   const bool isDenied =
       !config->IsUserAllowedByDenyUsers(who_->givenName.c_str()) ||
       !config->IsUserAllowedByDenyUsers(GetUserName().c_str()) ||
-      (!IsInternalUser() && IsInUserOrGroupList(config->GetDeniedDomainUsers(), /*groups=*/{}));
+      (!IsInternalUser() && IsInUserOrGroupList(config->GetDeniedNamesWithDomain(), /*groups=*/{}));
   if (isDenied) {
     Log(topic::kAuthentication, MakeSessionMessage(*this, msg::UserInDenyFile, GetDisplayName(),
                                                    config->DenyUsersFile->c_str(), clientHost_));
