@@ -4,7 +4,7 @@
 
 #include "Library/VUtils/system/VFile.h"
 
-// The home of a confined user, as the root folder of the user's programs. The user can write
+// The home of a chrooted user, as the root folder of the user's programs. The user can write
 // to it, so nothing in it is to be trusted.
 class Jail {
  public:

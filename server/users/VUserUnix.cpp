@@ -291,8 +291,8 @@ uint32_t VUserUnix::TakeOnIdentity() {
     }
     if (who_->pam) who_->pam->SetCredentials(PAM_ESTABLISH_CRED);
   }
-  const auto& [home, isConfined, mask] = *who_->programs;
-  if (isConfined && !(OpenJail() && who_->jail.Enter())) return msg::RootNotChanged;
+  const auto& [home, isChrooted, mask] = *who_->programs;
+  if (isChrooted && !(OpenJail() && who_->jail.Enter())) return msg::RootNotChanged;
   if (isOther && setuid(account.uid) != 0) return msg::BecomeUserFailed;
   umask(mask);
   return 0;

@@ -82,7 +82,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   // How the user's programs are started.
   struct ProgramSettings {
     VString home;
-    bool isConfined;  // the home is their root folder
+    bool isChrooted;  // the home is their root folder
     mode_t umask;
   };
 
@@ -108,7 +108,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     // variable wasn't set.
     std::vector<std::pair<VString, std::optional<VString>>> replacedVariables;
     std::optional<ProgramSettings> programs;  // set by LogIn
-    Jail jail;                                // open once a confined user has started a program
+    Jail jail;                                // open once a chrooted user has started a program
   };
 
   // IUserInfo

@@ -163,11 +163,11 @@ static const mode_t umaskAtStart = [] {
 
 mode_t VUserUnix::OpenPamSession(const IClientSession& session) {
   // pam_systemd, which only the rules for SSH have, runs the services that a user has put into the
-  // home. Internal users must not start any, as they share one account; confined users would get
+  // home. Internal users must not start any, as they share one account; chrooted users would get
   // out of the home; and some users may run no programs. For all these, PAM's rules for FTPS are
   // used.
   const bool mayRunUnits =
-      !IsInternalUser() && !who_->programs->isConfined &&
+      !IsInternalUser() && !who_->programs->isChrooted &&
       (session.HasRight(access_type::kShell) || session.HasRight(access_type::kRemoteExecution));
   VReportMessageParams failure;
   if (!mayRunUnits && GetPamSession()->GetService() == VString(pam_service::kSsh) &&

@@ -23,10 +23,10 @@ static bool CreatePipes(ProcessPipes& ours, ProcessPipes& childs, const IUser& u
   return false;
 }
 
-// False for a confined user whose account has a shell such as nologin. The home is this user's root
+// False for a chrooted user whose account has a shell such as nologin. The home is this user's root
 // folder, so the user could put any program in the place of nologin.
 bool VUserUnix::MayRunPrograms() const {
-  return !who_->programs->isConfined || !IsNoShell(who_->account->shell.c_str());
+  return !who_->programs->isChrooted || !IsNoShell(who_->account->shell.c_str());
 }
 
 bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
@@ -40,15 +40,15 @@ bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
   for (const VString& text : arguments) argumentPointers.push_back(const_cast<char*>(text.c_str()));
   argumentPointers.push_back(nullptr);
   EnvironmentTable variables = environment;
-  const VString home = who_->programs->isConfined ? VString("/") : who_->programs->home;
-  if (who_->programs->isConfined) variables["HOME"] = home;
+  const VString home = who_->programs->isChrooted ? VString("/") : who_->programs->home;
+  if (who_->programs->isChrooted) variables["HOME"] = home;
   const EnvironmentBlock block(variables);
   const auto takeOnIdentity = [&, mayRun = MayRunPrograms()]() -> uint32_t {
     if (mayRun) return TakeOnIdentity();
     VSetLastError(EACCES);
     return msg::ProgramNotStarted;
   };
-  if (who_->programs->isConfined) (void)OpenJail();  // if it fails, the child reports why
+  if (who_->programs->isChrooted) (void)OpenJail();  // if it fails, the child reports why
 
   const bool makesPipes = pipes.input == -1;
   ProcessPipes streams = pipes;
