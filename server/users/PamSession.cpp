@@ -179,10 +179,10 @@ void PamSession::End() {
 }
 
 void LoadLoginModules(const VString& service) {
-  static constexpr pam_conv kNobody = {
+  static constexpr pam_conv kNoConversation = {
       [](int, const pam_message**, pam_response**, void*) { return PAM_CONV_ERR; }, nullptr};
   static pam_handle_t* handle;  // keeps the modules loaded
-  if (!handle) pam_start(service.c_str(), "root", &kNobody, &handle);
+  if (!handle) pam_start(service.c_str(), "root", &kNoConversation, &handle);
 
   // This makes the system load its modules for users and groups. The answer isn't needed.
   gid_t group;

@@ -32,8 +32,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   VUnicodeString GetUserName() const override;
   VUnicodeString GetDisplayName() const override;
   VUnicodeString GetAccountName() const override;
-  uid_t GetUid() const override { return Exists() ? who_->account->uid : kNobody; }
-  gid_t GetGid() const override { return Exists() ? who_->account->gid : kNobody; }
+  uid_t GetUid() const override { return Exists() ? who_->account->uid : kNoId; }
+  gid_t GetGid() const override { return Exists() ? who_->account->gid : kNoId; }
   VUnicodeString GetHomeDirectory(bool create) override;
   VUnicodeString GetShell() const override;
   std::optional<mode_t> GetUmask() const override { return who_->umask; }
@@ -77,7 +77,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   bool RevertRaw() override;
 
  private:
-  static constexpr uint32_t kNobody = UINT32_MAX;
+  static constexpr uint32_t kNoId = UINT32_MAX;
 
   // How the user's programs are started.
   struct ProgramSettings {
