@@ -15,6 +15,6 @@ class ITemporaryBans {
   // An address that is banned again has only its latest time.
   virtual void Add(const VString& address, time_t bannedAt) = 0;
   virtual bool Contains(const VString& address) const = 0;
-  // Removes the bans that began at `time` or before, and answers their addresses.
-  virtual std::vector<VString> RemoveUntil(time_t time) = 0;
+  // Removes the bans that began at `bannedAt` or before, and answers their addresses.
+  virtual std::vector<VString> RemoveUntil(time_t bannedAt) = 0;
 };

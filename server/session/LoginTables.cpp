@@ -24,10 +24,10 @@ struct UserConnection {
 
 struct BannedHost {
   char address[129];  // a longer text is cut, and then has no closing NUL
-  time_t time;
+  time_t bannedAt;
 
   bool Is(const VString& other) const {
-    return time != 0 && strncasecmp(address, other.c_str(), sizeof address) == 0;
+    return bannedAt != 0 && strncasecmp(address, other.c_str(), sizeof address) == 0;
   }
 };
 
@@ -161,12 +161,12 @@ void LoginTables::Add(const VString& address, time_t bannedAt) {
   const auto known = std::ranges::find_if(data_->GetBanned(),
                                           [&](const BannedHost& host) { return host.Is(address); });
   if (known != data_->GetBanned().end()) {
-    known->time = std::max(known->time, bannedAt);
+    known->bannedAt = std::max(known->bannedAt, bannedAt);
     return;
   }
-  BannedHost& host = *std::ranges::min_element(data_->banned, {}, &BannedHost::time);
+  BannedHost& host = *std::ranges::min_element(data_->banned, {}, &BannedHost::bannedAt);
   strncpy(host.address, address.c_str(), sizeof host.address);
-  host.time = bannedAt;
+  host.bannedAt = bannedAt;
   data_->bannedEnd = std::max<size_t>(data_->bannedEnd, &host - data_->banned + 1);
 }
 
@@ -176,14 +176,14 @@ bool LoginTables::Contains(const VString& address) const {
                                       [&](const BannedHost& host) { return host.Is(address); });
 }
 
-std::vector<VString> LoginTables::RemoveUntil(time_t time) {
+std::vector<VString> LoginTables::RemoveUntil(time_t bannedAt) {
   const Guard guard(memory_);
   if (!guard) return {};
   std::vector<VString> removed;
   for (BannedHost& host : data_->GetBanned()) {
-    if (host.time == 0 || host.time > time) continue;
+    if (host.bannedAt == 0 || host.bannedAt > bannedAt) continue;
     removed.emplace_back(host.address, strnlen(host.address, sizeof host.address));
-    host.time = 0;
+    host.bannedAt = 0;
   }
   return removed;
 }

@@ -15,8 +15,9 @@
 // - Connections by user, for "Connection Limit" and "Maximum Connections Per User".
 // - Addresses that are banned for a time. One session bans an address, and all others refuse it.
 //
-// Names and addresses are compared without regard to case. If the memory can't be locked, nothing
-// is counted and nobody is refused.
+// For clients with IPv6, callers give the /64 network as the address. Names and addresses are
+// compared without regard to case. If the memory can't be locked, nothing is counted and nobody is
+// refused.
 class LoginTables final : public ITemporaryBans {
  public:
   static constexpr size_t kHostLimit = 16'384;
@@ -45,7 +46,7 @@ class LoginTables final : public ITemporaryBans {
   // ITemporaryBans
   void Add(const VString& address, time_t bannedAt) override;
   bool Contains(const VString& address) const override;
-  std::vector<VString> RemoveUntil(time_t time) override;
+  std::vector<VString> RemoveUntil(time_t bannedAt) override;
 
  private:
   struct Data;
