@@ -192,8 +192,8 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
     const uint32_t reason =
         fault == Fault::Writable ? msg::PublicKeyFileWritable : msg::PublicKeyFileOfOtherUser;
     Log(MakeSessionMessage(*user_, reason, folder_, name));
-    // If a file was refused, FindAuthorizedKey lets the client save no new key. The file of
-    // BeginWith is an exception: it has the new key's name, and saving that key replaces the file.
+    // If a file was refused, the server saves no new key for the client. The file of BeginWith is
+    // an exception: it has the new key's name, and SaveAuthenticatedKey replaces it.
     hasRefused_ |= name != first_;
     return false;
   } else if (SSH2::ReadKeyFile(file, contents, error_)) {

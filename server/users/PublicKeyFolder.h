@@ -8,9 +8,9 @@
 #include "server/users/UserPaths.h"
 #include "ssh/keys/KeyStore.h"
 
-// What must be safe from other users beside the files of a key folder.
+// How a key folder is checked. Its files must always be safe from other users.
 struct KeyFolderChecks {
-  bool checksFolders = false;    // the folder and those above it
+  bool checksFolders = false;    // the folder and those above it must be safe, too
   VUnicodeString boundary = {};  // the checks stop before this folder; empty: they go up to "/"
   bool isCommon = false;         // any account may own the files of "Common Public Key Folder"
 };
