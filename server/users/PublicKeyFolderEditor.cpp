@@ -16,7 +16,7 @@
 #include "ssh/keys/KeyFileFormats.h"
 
 bool PublicKeyFolderEditor::AddKey(const SSH2::PublicKey& key) {
-  // With the user's umask, a new folder might be writable by the group, and its keys refused.
+  // KeyStore makes public key files readable for everybody, as far as the umask allows.
   const mode_t usersUmask = umask(077);
   const bool isSaved = SaveKey(key);
   umask(usersUmask);
