@@ -118,8 +118,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
 
   bool IsRoot() const { return Exists() && who_->account->uid == 0; }
   void ReplaceIdentity(const VUnicodeString& name);
-  bool IsAdmitted() const;      // by the internal database and the deny-users file
-  bool IsDenied() const;        // by the deny-users file, which is logged
+  bool IsAdmitted() const;      // IsEntryCurrent and not IsDenied, once both files are reread
+  bool IsDenied() const;        // by the deny-users file; logs the refusal
   bool IsEntryCurrent() const;  // the internal database has the same entry as at the look-up
   void LookUp();
   bool LookUpAccount(bool reportMissing);
