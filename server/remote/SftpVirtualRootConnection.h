@@ -80,7 +80,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
               Send send);  // like Submit, when the channel is ready
   // `there` is a path on the server, as Submit gives it to `send`.
   Status CheckNameForWriting(const VString& there) const;
-  bool IsCommonRoot(const VString& there) const;
+  bool IsSharedRoot(const VString& there) const;
   FinalLink GetRuleForNewName() const;
   void CompleteQueued(const Status& status);
   void StartTransport();

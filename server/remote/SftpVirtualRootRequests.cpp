@@ -69,7 +69,7 @@ Status SftpVirtualRootConnection::CheckNameForWriting(const VString& there) cons
 
 // Whether `there` is the root's own folder and several users share it. Then one of them mustn't
 // change its mode for all.
-bool SftpVirtualRootConnection::IsCommonRoot(const VString& there) const {
+bool SftpVirtualRootConnection::IsSharedRoot(const VString& there) const {
   return IsPathWithin(*knownRoot_, there) && !IsPersonalPath(settings_.directory);
 }
 
@@ -91,11 +91,11 @@ void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest requ
     }
     if (IsEmptying(flags)) ReadAhead::OnChange(*traffic_, 0);
     const auto finish = [=, owner = VUnknownPointer<VirtualFileSystem>::Retain(files_),
-                         shown = settings_.Describe(path), isCommonRoot = IsCommonRoot(there),
+                         shown = settings_.Describe(path), isSharedRoot = IsSharedRoot(there),
                          traffic = traffic_](const SftpHandlePointer& file, uint64_t size) {
       const auto handle = MakeObject<RemoteSftpFileHandle>(*owner, file, request, size, traffic);
       handle->SetRealPath(shown);
-      if (isCommonRoot) handle->ForbidAttributeChanges();
+      if (isSharedRoot) handle->ForbidAttributeChanges();
       opened({}, handle);
     };
     const StatusCompletion fail = [opened](const Status& status) { opened(status, {}); };
@@ -149,7 +149,7 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
                                         StatusCompletion done) {
   Submit(path, FinalLink::Followed, std::move(done), [=, this](const VString& there, auto answer) {
     Status allowed;
-    if (IsCommonRoot(there) && attributes.SetsAccess()) allowed = Status(EACCES);
+    if (IsSharedRoot(there) && attributes.SetsAccess()) allowed = Status(EACCES);
     if (attributes.Has(sftp_attr::kSize)) {
       if (allowed) allowed = CheckNameForWriting(there);
       ReadAhead::OnChange(*traffic_, attributes.size);

@@ -210,7 +210,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   PathWalk WalkPath(const VString& path) const;
   bool BeginsAtTop(std::string_view link) const;
   bool IsMisled(const PathWalk& walk) const;
-  uid_t FindCommonAccount() const;
+  uid_t FindSharedAccount() const;
   bool IsWithinRoots(std::string_view target) const;
   bool IsShown(std::string_view path) const;
   static Expected ExpectLinkOrTarget(const VString& path);
@@ -224,7 +224,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // ---- What the user may do there. ----
   bool HasRights(const RealPath& at, uint32_t rights) const;
   bool MayChangeAttributes(const RealPath& at) const;
-  bool IsCommonRoot(const RealPath& at) const;
+  bool IsSharedRoot(const RealPath& at) const;
 
   // ---- ".." in a path, and the way back to clients' paths. ----
   Status ResolveDotDot(VString& clientPath, const VString& base) const;
@@ -271,7 +271,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   ClientSyntax syntax_;
   const VUnknownPointer<VirtualFileSystemUnix> localFiles_;  // the back end of all local roots
   bool isUnrestricted_ = false;
-  mutable uid_t commonAccount_ = 0;
+  mutable uid_t sharedAccount_ = 0;
   std::vector<VirtualDirectory> roots_;
   // The folder that the programs of a chrooted user have as "/", if it is the user's only root.
   VString top_;

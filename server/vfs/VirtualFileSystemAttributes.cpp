@@ -55,7 +55,7 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
   WorkOn(path, Expected::Existing, root_right::kChangeAttributes,
          [&](const Status& found, const RealPath& at) {
            if (!found) return done(found);
-           if (attributes.SetsAccess() && IsCommonRoot(at)) return done(Status(EACCES));
+           if (attributes.SetsAccess() && IsSharedRoot(at)) return done(Status(EACCES));
            RealPath file = at;
            if (attributes.Has(SSH2::sftp_attr::kSize)) {
              if (const Status allowed = CheckOpenedName(file, msg::CreateFile); !allowed)

@@ -130,7 +130,7 @@ bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
   const UserPointer user = session_.GetUser();
   if (walk.GetFollowedLinks().empty() || !user) return false;
   const bool isInternal = user->IsInternalUser();
-  const uid_t account = isInternal ? geteuid() : FindCommonAccount();
+  const uid_t account = isInternal ? geteuid() : FindSharedAccount();
   const VString target = walk.GetPath();
   const auto liesInOwnRoot = [&](const VString& folder) {
     return isInternal && std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
@@ -146,14 +146,14 @@ bool VirtualFileSystem::IsMisled(const PathWalk& walk) const {
 }
 
 // The account that internal users share; 0 if there are none.
-uid_t VirtualFileSystem::FindCommonAccount() const {
+uid_t VirtualFileSystem::FindSharedAccount() const {
   const auto config = session_.GetConfig();
-  if (commonAccount_ == 0 && config->EnableUserDatabase) {
+  if (sharedAccount_ == 0 && config->EnableUserDatabase) {
     const VString name(config->UserDatabaseLocalUserName.GetValue());
     const passwd* const account = Retry([&] { return getpwnam(name.c_str()); }, IsInterrupted);
-    if (account) commonAccount_ = account->pw_uid;
+    if (account) sharedAccount_ = account->pw_uid;
   }
-  return commonAccount_;
+  return sharedAccount_;
 }
 
 bool VirtualFileSystem::IsWithinRoots(std::string_view target) const {

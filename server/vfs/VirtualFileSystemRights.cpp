@@ -20,13 +20,13 @@ bool VirtualFileSystem::HasRights(const RealPath& at, uint32_t rights) const {
 }
 
 bool VirtualFileSystem::MayChangeAttributes(const RealPath& at) const {
-  return HasRights(at, root_right::kChangeAttributes) && !IsCommonRoot(at);
+  return HasRights(at, root_right::kChangeAttributes) && !IsSharedRoot(at);
 }
 
 // Whether this is a root, or a folder above one, that other users reach with the same account:
 // internal users share one, and so do all users of a remote root. By changing its mode, one of them
 // could lock the others out.
-bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
+bool VirtualFileSystem::IsSharedRoot(const RealPath& at) const {
   const UserPointer user = session_.GetUser();
   if (!user || (IsLocal(at) && !user->IsInternalUser())) return false;
   return std::ranges::any_of(roots_, [&](const VirtualDirectory& root) {
@@ -35,7 +35,7 @@ bool VirtualFileSystem::IsCommonRoot(const RealPath& at) const {
   });
 }
 
-// Whether the user may change the mode of folders. With it, users of a common account could lock
+// Whether the user may change the mode of folders. With it, users of a shared account could lock
 // each other out of a folder, so it takes the right to delete folders. Links and open files lead
 // from one root to the others, so the strictest root decides for all. Roots where the user can't
 // set a mode anyway don't count.
