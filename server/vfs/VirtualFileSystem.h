@@ -249,7 +249,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
                        SSH2::SftpAttrib attributes) const;
   void ShowLinkText(const RealPath& link, const VString& text, const PathCompletion& done) const;
   void ListVolumes(const Completion<Volumes>& done) const;
-  Status ShowVolume(VVolumeIterator::VolumeInformation& volume) const;
+  Status UseClientPath(VVolumeIterator::VolumeInformation& volume) const;
 
   void DropRoots();
   Status TryToEnter(const RealPath& at) const;

@@ -95,7 +95,7 @@ void VirtualFileSystem::GetVolumeInformation(const VString& path, Completion<Vol
            if (!volumes[0].FromPath(PathToText(at.GetTarget()).c_str())) {
              return done(Status(volumes[0].error), {});
            }
-           const Status shown = ShowVolume(volumes[0]);
+           const Status shown = UseClientPath(volumes[0]);
            if (!shown) return done(shown, {});
            done(shown, std::move(volumes));
          });
@@ -108,8 +108,8 @@ void VirtualFileSystem::ListVolumes(const Completion<Volumes>& done) const {
     VVolumeIterator iterator;
     for (VVolumeIterator::VolumeInformation volume; iterator.Next(volume);) {
       RealPath at;
-      if (ShowVolume(volume) && VirtualToRealPath(VUnicodeToUTF8(volume.directory), at,
-                                                  root_right::kReadVolumeInformation)) {
+      if (UseClientPath(volume) && VirtualToRealPath(VUnicodeToUTF8(volume.directory), at,
+                                                     root_right::kReadVolumeInformation)) {
         volumes.push_back(volume);
       }
     }
@@ -121,7 +121,7 @@ void VirtualFileSystem::ListVolumes(const Completion<Volumes>& done) const {
 }
 
 // Replaces the volume's directory with its client path.
-Status VirtualFileSystem::ShowVolume(VVolumeIterator::VolumeInformation& volume) const {
+Status VirtualFileSystem::UseClientPath(VVolumeIterator::VolumeInformation& volume) const {
   VString directory = VUnicodeToUTF8(volume.directory);
   const Status status = RealToClientPath(directory);
   if (status) volume.directory = PathToText(directory);
