@@ -206,7 +206,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // Called within RunAsAccountOf. After a failure in a local root, `at.target` tells how far the
   // path could be followed.
   Status FollowLinks(RealPath& at, Expected expected) const;
-  Status FollowByName(const VString& path, Expected expected, RealPath& at) const;
+  Status FollowStepByStep(const VString& path, Expected expected, RealPath& at) const;
   PathWalk WalkPath(const VString& path) const;
   bool BeginsAtTop(std::string_view link) const;
   bool IsMisled(const PathWalk& walk) const;

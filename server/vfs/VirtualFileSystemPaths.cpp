@@ -78,7 +78,7 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Expected expected) const {
     at.target = NormalizePath(path);
     DropLastSlash(at.target);
     at.isNew = isMissing;
-  } else if (const Status followed = FollowByName(path, expected, at); !followed) {
+  } else if (const Status followed = FollowStepByStep(path, expected, at); !followed) {
     return followed;
   }
   if (isName) at.target = VCombinePath(at.target, name);
@@ -88,7 +88,8 @@ Status VirtualFileSystem::FollowLinks(RealPath& at, Expected expected) const {
 }
 
 // A link to nothing stands for the new file that it names.
-Status VirtualFileSystem::FollowByName(const VString& path, Expected expected, RealPath& at) const {
+Status VirtualFileSystem::FollowStepByStep(const VString& path, Expected expected,
+                                           RealPath& at) const {
   const PathWalk walk = WalkPath(path);
   const int error = walk.GetError();
   const bool isFree =
