@@ -208,7 +208,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status FollowLinks(RealPath& at, Expected expected) const;
   Status FollowStepByStep(const VString& path, Expected expected, RealPath& at) const;
   PathWalk WalkPath(const VString& path) const;
-  bool BeginsAtTop(std::string_view link) const;
+  bool BeginsInChroot(std::string_view link) const;
   bool IsMisled(const PathWalk& walk) const;
   uid_t FindSharedAccount() const;
   bool IsWithinRoots(std::string_view target) const;
@@ -274,7 +274,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   mutable uid_t sharedAccount_ = 0;
   std::vector<VirtualDirectory> roots_;
   // The folder that the programs of a chrooted user have as "/", if it is the user's only root.
-  VString top_;
+  VString chroot_;
   VString defaultDirectory_;                            // a virtual path
   mutable bool isServing_ = false;                      // within RunAsAccountOf
   mutable std::vector<std::function<void()>> answers_;  // run when RunAsAccountOf ends

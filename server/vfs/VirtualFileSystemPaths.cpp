@@ -108,8 +108,8 @@ Status VirtualFileSystem::FollowStepByStep(const VString& path, Expected expecte
 // could learn what exists there.
 PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
   PathWalk walk(path, [this](const VString& reached) { return IsShown(reached); });
-  if (!top_.IsEmpty()) {
-    walk.SetTop(top_, [this](const VString& link) { return BeginsAtTop(link); });
+  if (!chroot_.IsEmpty()) {
+    walk.SetTop(chroot_, [this](const VString& link) { return BeginsInChroot(link); });
   }
   walk.FollowAll();
   return walk;
@@ -117,8 +117,8 @@ PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
 
 // Whether an absolute link begins in the user's home, as it does for a chrooted user's own
 // programs. A link that names the home by its real path doesn't.
-bool VirtualFileSystem::BeginsAtTop(std::string_view link) const {
-  if (top_.IsEmpty() || !link.starts_with('/') || IsPathWithin(link, top_)) return false;
+bool VirtualFileSystem::BeginsInChroot(std::string_view link) const {
+  if (chroot_.IsEmpty() || !link.starts_with('/') || IsPathWithin(link, chroot_)) return false;
   const VUnicodeString home = session_.GetUser()->GetHomeDirectory(/*create=*/false);
   return !IsPathWithin(link, VUnicodeToUTF8(home));
 }

@@ -101,7 +101,7 @@ bool VirtualFileSystem::RootSetup::AddGrantedRoots() {
   const bool isUnrestricted =
       grantsWholeTree && !(hasRoots ? user->IsChrooted(*config) : files_.IsRestrictedToHome());
   files_.isUnrestricted_ = false;
-  files_.top_.Empty();
+  files_.chroot_.Empty();
 
   for (const VirtualRoot* root : granted) {
     if (!root->IsUnrestricted()) Add(*root);
@@ -119,7 +119,7 @@ bool VirtualFileSystem::RootSetup::AddGrantedRoots() {
   const VString home = FindConfiguredHome();
   if (grantsWholeTree && roots_.empty()) {
     AddHomeAsRoot();
-    if (!roots_.empty() && user->IsChrooted(*config)) files_.top_ = roots_.back().directory;
+    if (!roots_.empty() && user->IsChrooted(*config)) files_.chroot_ = roots_.back().directory;
   }
   if (!roots_.empty()) ChooseDefaultDirectory(home);
   return !granted.empty();
