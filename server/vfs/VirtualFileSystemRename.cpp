@@ -51,7 +51,7 @@ class VirtualFileSystem::Move {
   bool isDirectory_ = false;
   bool isRegularFile_ = false;
   bool hasHardLinks_ = false;  // besides this name
-  bool isOnlyForFreeName_ = false;
+  bool mayOnlyTakeFreeName_ = false;
 };
 
 void VirtualFileSystem::Rename(const VString& from, const VString& to, uint32_t flags,
@@ -84,7 +84,7 @@ void VirtualFileSystem::Move::SetType(SSH2::SftpFileType type, uint32_t hardLink
 Status VirtualFileSystem::Move::Report(const Status& status) const {
   files_.ReportChange(isDirectory_ ? TriggerEvent::FolderRename : TriggerEvent::FileRename, status,
                       to_, &from_);
-  const bool isTaken = isOnlyForFreeName_ && status.GetId() == EEXIST;
+  const bool isTaken = mayOnlyTakeFreeName_ && status.GetId() == EEXIST;
   return isTaken ? Status(EACCES) : status;
 }
 
@@ -172,7 +172,7 @@ void VirtualFileSystem::Move::ChooseWhetherToReplace() {
   const bool mayReplace = files_.HasRights(to_, kDeleting.For(isDirectory_) | members);
   if (!(flags_ & kReplacing) || mayReplace) return;
   flags_ &= ~kReplacing;
-  isOnlyForFreeName_ = true;
+  mayOnlyTakeFreeName_ = true;
 }
 
 // ---- The rename itself. ----
