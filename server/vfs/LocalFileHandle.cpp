@@ -43,7 +43,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   file_.SetOpener(GetOpener(links));
 
   const SSH2::SftpAttrib& attributes = request.attributes;
-  const bool hasMode = HasWantedMode(attributes, owner_->GetSession());
+  const bool hasMode = UsesClientMode(attributes, owner_->GetSession());
   if (hasMode) {
     file_.SetSecurityAttributes(VSecurityAttributes(attributes.permissions & 0777));
   }

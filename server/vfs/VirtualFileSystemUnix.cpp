@@ -134,7 +134,7 @@ void VirtualFileSystemUnix::GetSpaceAvailable(const VString& path, Completion<SS
 
 // ---- Names. ----
 
-bool HasWantedMode(const SSH2::SftpAttrib& attributes, const IClientSession& session) {
+bool UsesClientMode(const SSH2::SftpAttrib& attributes, const IClientSession& session) {
   const bool isIgnored =
       attributes.version <= 3 && session.GetConfig()->SFTPIgnoreCreatePermissions;
   return attributes.Has(SSH2::sftp_attr::kPermissions) && !isIgnored;
@@ -143,7 +143,7 @@ bool HasWantedMode(const SSH2::SftpAttrib& attributes, const IClientSession& ses
 void VirtualFileSystemUnix::CreateDirectory(const VString& path, const SSH2::SftpAttrib& attributes,
                                             StatusCompletion done) {
   files_.GetSession().SettleUmask();
-  const mode_t mode = HasWantedMode(attributes, files_.GetSession())
+  const mode_t mode = UsesClientMode(attributes, files_.GetSession())
                           ? attributes.permissions & (S_ISVTX | ACCESSPERMS)
                           : ACCESSPERMS;
   done(OnName(path, [&](int folder, const char* name) { return mkdirat(folder, name, mode); }));

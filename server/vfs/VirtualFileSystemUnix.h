@@ -10,7 +10,7 @@ class VirtualFileSystem;
 Links GetLinkRule(const VirtualFileSystem& files);
 
 // Whether a new file or folder gets the permissions that the client has sent.
-bool HasWantedMode(const SSH2::SftpAttrib& attributes, const IClientSession& session);
+bool UsesClientMode(const SSH2::SftpAttrib& attributes, const IClientSession& session);
 
 // The back end for local files. Every operation runs its completion before it returns, and both
 // run in the caller's identity.
