@@ -5,7 +5,8 @@
 #include "server/interfaces/IClientSession.h"
 #include "server/vfs/VirtualDirectory.h"
 
-// The roots that the configuration grants the user. The pointers are valid as long as `config`.
+// The roots that the configuration grants the user, without those that HTTPS serves to everybody.
+// The pointers are valid as long as `config`.
 std::vector<const VirtualRoot*> FindGrantedRoots(const KovelConfig& config, const IUser& user);
 
 // Resolves the symbolic links in the configured path of a local root, in the identity in force.
