@@ -30,7 +30,8 @@ static bool HoldsFolder(const VirtualDirectory& root, const std::string& folder)
 
 // Whether a user may have made the link.
 static bool MayBePlanted(const IClientSession& session, const PathWalk& walk) {
-  const uid_t administrator = getuid(), owner = walk.GetLinkOwner();
+  const uid_t administrator = getuid();  // the daemon's account, also while it works as the user
+  const uid_t owner = walk.GetLinkOwner();
   if (owner != 0 && owner != administrator) return true;
   if (geteuid() != administrator) return false;
   // This user has the administrator's own account, so the owner doesn't tell who made the link. The
