@@ -40,7 +40,7 @@ Status VirtualFileSystem::TreeDeletion::DeleteDirectory(int folder, const char* 
     return status.GetId() == ENOENT ? Status() : status;
   }
   if (const Status emptied = DeleteMembers(directory); !emptied) return emptied;
-  // Another process has moved the parent folder elsewhere, so what it holds is left alone.
+  // If another process has moved the parent folder elsewhere, what it holds is left alone.
   if (!LiesAt(folder, std::string(VGetDirectoryPart(VString(GetPath()))))) return {};
   return Report(TriggerEvent::FolderDelete,
                 Status::FromSystemResult(unlinkat(folder, name, AT_REMOVEDIR) == 0));
