@@ -16,8 +16,8 @@
 
 // ---- The lock. ----
 
-// Only the last byte that a file can have is locked. That conflicts with the locks of vsftpd, which
-// cover all bytes, but not with those of databases.
+// Only the last byte that a file can have is locked. So this lock and those of vsftpd, which cover
+// all bytes, keep each other out, while databases can go on locking their parts of the file.
 static struct flock MakeLock(short type) {
   constexpr off_t kLastByte = std::numeric_limits<off_t>::max() - 1;
   return {.l_type = type, .l_whence = SEEK_SET, .l_start = kLastByte, .l_len = 1, .l_pid = 0};
