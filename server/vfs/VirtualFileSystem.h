@@ -17,8 +17,11 @@ class VirtualFileSystemUnix;
 // root's access list and makes the system calls as the user. No path leaves the roots, not even
 // through a symbolic link. A link into another root needs the rights of both.
 //
-// Paths are UTF-8. A relative client path starts at the default directory. Completions run in the
-// daemon's identity; callers that would only wait for them use file_calls (FileCalls.h).
+// Paths are UTF-8. A client path is what the client writes; a relative one starts at the default
+// directory. A virtual path names the same file in one form for all clients: «/docs/a.txt».
+//
+// Completions run in the daemon's identity; callers that would only wait for them use file_calls
+// (FileCalls.h).
 class VirtualFileSystem final : public VUnknown<IUnknown> {
  public:
   enum class Protocol { Sftp, Scp, Ftp, Ftps, Http, Https };
@@ -125,7 +128,8 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
     // The path that was checked, and so the one to work on.
     const VString& GetTarget() const { return target.IsEmpty() ? path : target; }
   };
-  // The last name need not exist. The virtual top directory "/" fails with msg::NoRealPath.
+  // Takes a client path, whose last name need not exist. The virtual top directory "/" fails with
+  // msg::NoRealPath.
   // `rights` are bits of root_right; a user who lacks one there gets EACCES.
   Status VirtualToRealPath(const VString& path, RealPath& out, uint32_t rights = 0) const;
   VString DescribePlace(const RealPath& at) const;  // as the log shows it
