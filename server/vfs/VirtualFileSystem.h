@@ -261,8 +261,9 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void LogDefaultDirectory() const;
 
   // ---- Log records and triggers of changed names. ----
-  // The log has one line for each request that changes names, however much a tree holds. Failures
-  // are logged by the protocol that answers the client.
+  // ReportChange does both: it logs a success, and fires the trigger. The log has one line for each
+  // request that changes names, however much a tree holds. Failures are logged by the protocol that
+  // answers the client.
   void LogChange(uint32_t id, const RealPath& at, const RealPath* to = nullptr) const;
   void ReportChange(TriggerEvent event, const Status& status, const RealPath& at,
                     const RealPath* from = nullptr) const;
