@@ -96,7 +96,8 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
     const Status allowed = CheckOpenedName(at, msg::CreateFile);
     if (!allowed) return done(allowed, {});
   }
-  // HTTPS tells its clients whether an upload has created the file. Another server doesn't say so.
+  // Only HTTPS asks for all or nothing, and tells its clients whether the file is new. The server
+  // of a remote root doesn't say so when it opens the file.
   const bool isNew = !IsLocal(at) && request.isAllOrNothing && IsMissing(GetBackEnd(at), at.path);
   request.isResolved = !at.target.IsEmpty();
   const bool mayChange = MayChangeAttributes(at);
