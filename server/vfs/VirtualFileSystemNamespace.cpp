@@ -36,8 +36,8 @@ bool VirtualFileSystem::IsParentMissing(const VString& path) const {
   bool isMissing = false;
   (void)RunAsAccountOf(at, [&] {
     const Status found = FollowAllLinks(at);
-    // Outside the roots a folder never counts as missing: AwaitFolderOf waits for missing ones, and
-    // the delay would tell the client what is really there.
+    // Outside the roots a folder never counts as missing: if a new folder's parent is missing,
+    // AwaitFolderOf waits for it, and the delay would tell the client what is really there.
     const bool isInside = !at.root || IsWithinRoots(at.target);
     isMissing = found ? at.isNew : found.GetId() == ENOENT && isInside;
   });
