@@ -27,8 +27,8 @@ VString FromSystemPath(std::string_view native) {
   return IsPlain(native) ? VString(native) : VUnicodeToUTF8(VFileNameFromNative(native));
 }
 
-// Bytes that the user's own locale can't decode may together be a character in UTF-8. As they
-// wouldn't come back as the same name, VFileNameToPeer refuses it, and it is sent as it is here.
+// Bytes that the user's own locale can't decode may together be a character in UTF-8. Then
+// VFileNameToPeer refuses the name, and it is sent in the server's own UTF-8.
 VString ToPeerPath(const VString& path) {
   std::string bytes;
   return IsPlain(path) || !VFileNameToPeer(PathToText(path), bytes) ? path : VString(bytes);
