@@ -252,7 +252,7 @@ Status VirtualFileSystem::FindPathWithoutLinks(RealPath& at, VString& path) cons
   if (!reached || !status) return reached ? status : reached;
   if (at.isNew) return Status(ENOENT);
 
-  // Most paths hold no link. GoUp has put a "/" at the end.
+  // Most paths hold no link. GoUp gives them a "/" at the end.
   if (at.target + VString("/") == at.path) return {};
   path = at.target;
   status = RealToVirtualPath(path, at.root);
