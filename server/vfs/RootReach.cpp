@@ -45,6 +45,7 @@ bool RootReach::Shows(const VString& directory, const VString& path) const {
 
 bool RootReach::EntersNoOtherRoot(const VString& from, const VString& to) const {
   if (IsOnWayToRoot(to, /*isDirectory=*/false)) return false;
+  // Else a root that can't be compared (see below) would forbid all renames, even within a folder.
   if (!isLocal_ && VGetDirectoryPart(from) == VGetDirectoryPart(to)) return true;
   const VString source = isLocal_ ? from : GetRemotePlace(from);
   const VString target = isLocal_ ? to : GetRemotePlace(to);
