@@ -4,7 +4,7 @@
 #include "Library/VUtils/objects/VUnknown.h"
 
 // Calls a function again and again, also while a caller waits for another server and the process's
-// own timers stand still: the ticks come from the remote roots' event loop, which runs then, too.
+// own timers stand still: the ticks come from the loop of the remote roots, which runs then, too.
 // While that loop doesn't run, ticks are left out.
 class Ticker final : public VUnknown<ISelectable> {
  public:
