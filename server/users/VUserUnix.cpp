@@ -20,7 +20,7 @@
 #include "server/interfaces/ServerMessages.h"
 #include "server/interfaces/UserLimits.h"
 #include "server/users/CutForLog.h"
-#include "server/users/LoginWatch.h"
+#include "server/users/LoginWatchdog.h"
 #include "server/users/RefusalTime.h"
 #include "server/users/UserLog.h"
 #include "server/users/UserMessages.h"
@@ -51,10 +51,10 @@ void VUserUnix::ReplaceIdentity(const VUnicodeString& name) {
 UserNameOutcome VUserUnix::SetUserName(const VUnicodeString& name, bool checkDeniedUsers) {
   if (checkDeniedUsers) GetServer()->RefreshAccounts();
   refusal_time::Start();
-  // If the look-up takes too long, the watch ends the process. The master of tervox-httpsd, which
-  // looks up users whose web log-ins have ended, must go on, and so passes false.
-  std::optional<LoginWatch> watch;
-  if (checkDeniedUsers) watch.emplace();
+  // If the look-up takes too long, the watchdog ends the process. The master of tervox-httpsd,
+  // which looks up users whose web log-ins have ended, must go on, and so passes false.
+  std::optional<LoginWatchdog> watchdog;
+  if (checkDeniedUsers) watchdog.emplace();
   const bool isSame = who_->isLookedUp && name == who_->givenName && IsEntryCurrent();
   if (!isSame) {
     ReplaceIdentity(name);

@@ -13,7 +13,7 @@
 #include "server/interfaces/ITervox.h"
 #include "server/interfaces/ServerMessages.h"
 #include "server/interfaces/UserLimits.h"
-#include "server/users/LoginWatch.h"
+#include "server/users/LoginWatchdog.h"
 #include "server/users/UmaskProbe.h"
 #include "server/users/UserLocale.h"
 #include "server/users/UserLog.h"
@@ -40,7 +40,7 @@ void VUserUnix::SetAuthenticatedKey(std::unique_ptr<SSH2::PublicKey> key) {
 
 bool VUserUnix::Authenticate(const VString& password, const wchar_t* service) {
   if (GetServerConfig()->DisallowBlankPasswords && password.IsEmpty()) return false;
-  const LoginWatch watch;
+  const LoginWatchdog watchdog;
   if (!IsInternalUser()) return CheckPassword(password, service);
   if (IsInternalPassword(password)) return true;
   Log(topic::kAuthentication, VReportMessageParams(msg::InternalPasswordNotValid));
@@ -51,7 +51,7 @@ bool VUserUnix::Authenticate(const VString& password, const wchar_t* service) {
 // Lets PAM refuse a name that no account has. That takes as long as PAM's rules say, and modules
 // that count failures count none for the user.
 void VUserUnix::DelayRefusal(const wchar_t* service) {
-  const LoginWatch watch;
+  const LoginWatchdog watchdog;
   PamSession pam;
   if (StartDecoyPam(pam, service)) pam.Authenticate();
 }
@@ -122,7 +122,7 @@ PamSession* VUserUnix::StartPam(const wchar_t* service, IReportMessageParams& re
 
 void VUserUnix::EndPam() {
   if (who_->pam) {
-    const LoginWatch watch;
+    const LoginWatchdog watchdog;
     who_->pam.reset();
   }
   if (who_->programs) ForgetUserLimits();
@@ -232,7 +232,7 @@ AccountOutcome VUserUnix::LogIn(IClientSession& session, bool partial, const cha
     report.Reset(msg::LoginsDisabled);
     return AccountOutcome::LoginsDisabled;
   };
-  const LoginWatch watch;
+  const LoginWatchdog watchdog;
   if (!Exists()) {
     if (who_->isLookedUp) LookUpAccount(/*reportMissing=*/true);  // logs why the account is missing
     return IsInternalUser() ? failForNow() : failUnknown();

@@ -9,7 +9,7 @@
 #include "server/interfaces/ServerMessages.h"
 #include "server/tervoxd/auth/AuthMessages.h"
 #include "server/tervoxd/auth/SecretText.h"
-#include "server/users/LoginWatch.h"
+#include "server/users/LoginWatchdog.h"
 #include "server/users/PamSession.h"
 #include "server/users/RefusalTime.h"
 #include "server/users/UserMessages.h"
@@ -50,7 +50,7 @@ int PamAuthenticator::Transact(PamSession& pam, IUser& user) {
 }
 
 void PamAuthenticator::Run(PamSession& pam, IUser& user) {
-  const LoginWatch watch;  // PAM may never answer, and Cancel waits for this thread
+  const LoginWatchdog watchdog;  // PAM may never answer, and Cancel waits for this thread
   pam.SetConversation([&](int count, const pam_message** messages, pam_response** responses) {
     return Converse(user, count, messages, responses);
   });

@@ -150,8 +150,8 @@ TEST_F(Login, ANewUserNameDropsTheOldLogin) {
   EXPECT_EQ(LogIn(*user, report), AccountOutcome::UnknownError);
 }
 
-// These calls get SIGALRM at once instead of after the time-out. Without a LoginWatch, the signal
-// would kill the process.
+// These calls get SIGALRM at once instead of after the time-out. Without a LoginWatchdog, the
+// signal would kill the process.
 TEST_F(Login, WhatAnswersTooLateEndsTheProcess) {
   EXPECT_EQ(RunInChild([&] {
               isTooLate = true;

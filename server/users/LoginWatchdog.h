@@ -2,17 +2,17 @@
 
 // Guards a call of PAM or the account database, which may wait for a server for ever and can't be
 // cancelled. If the call takes longer than a log-in may, the process ends with the status
-// kLoginStuck. Watches may be nested.
+// kLoginStuck. Watchdogs may be nested.
 //
-// A watch also gives the process its own groups back, as PAM modules start programs and create
+// A watchdog also gives the process its own groups back, as PAM modules start programs and create
 // files.
 //
 // It uses an alarm instead of a thread, as the C library makes each change of identity in all
 // threads, which takes longer.
-class LoginWatch {
+class LoginWatchdog {
  public:
-  LoginWatch();
-  ~LoginWatch();
-  LoginWatch(const LoginWatch&) = delete;
-  LoginWatch& operator=(const LoginWatch&) = delete;
+  LoginWatchdog();
+  ~LoginWatchdog();
+  LoginWatchdog(const LoginWatchdog&) = delete;
+  LoginWatchdog& operator=(const LoginWatchdog&) = delete;
 };

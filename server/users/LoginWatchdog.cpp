@@ -1,4 +1,4 @@
-#include "server/users/LoginWatch.h"
+#include "server/users/LoginWatchdog.h"
 
 #include <unistd.h>
 
@@ -8,15 +8,15 @@
 #include "config/ServerConfig.h"
 #include "server/interfaces/ITervox.h"
 
-static int watches;
+static int watchdogs;
 
 static void OnDeadline(int) {
   _exit(kLoginStuck);
 }
 
-LoginWatch::LoginWatch() {
+LoginWatchdog::LoginWatchdog() {
   process_groups::RestoreOwn();  // PAM modules start programs and create files
-  if (++watches > 1) return;
+  if (++watchdogs > 1) return;
   signal(SIGALRM, OnDeadline);
   const auto limit = static_cast<unsigned>(GetServerConfig()->AuthenticationTimeout.GetValue());
   // The session's own time-out comes first, as it tells the client.
@@ -24,8 +24,8 @@ LoginWatch::LoginWatch() {
   alarm(limit == 0 ? 0 : limit + kGraceSeconds);
 }
 
-LoginWatch::~LoginWatch() {
-  if (--watches > 0) return;
+LoginWatchdog::~LoginWatchdog() {
+  if (--watchdogs > 0) return;
   alarm(0);
   signal(SIGALRM, SIG_DFL);
 }
