@@ -291,7 +291,7 @@ uint32_t VUserUnix::TakeOnIdentity() {
     }
     if (who_->pam) who_->pam->SetCredentials(PAM_ESTABLISH_CRED);
   }
-  const auto& [home, isChrooted, mask] = *who_->programs;
+  const auto& [home, isChrooted, mask] = *who_->programSettings;
   if (isChrooted && !(OpenJail() && who_->jail.Enter())) return msg::RootNotChanged;
   if (isOther && setuid(account.uid) != 0) return msg::BecomeUserFailed;
   umask(mask);
@@ -299,5 +299,5 @@ uint32_t VUserUnix::TakeOnIdentity() {
 }
 
 bool VUserUnix::OpenJail() {
-  return who_->jail.IsOpen() || who_->jail.Open(who_->programs->home.c_str());
+  return who_->jail.IsOpen() || who_->jail.Open(who_->programSettings->home.c_str());
 }

@@ -107,8 +107,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
     // The process's own values of the variables that ExportEnvironment has set; no value if a
     // variable wasn't set.
     std::vector<std::pair<VString, std::optional<VString>>> replacedVariables;
-    std::optional<ProgramSettings> programs;  // set by LogIn
-    Jail jail;                                // open once a chrooted user has started a program
+    std::optional<ProgramSettings> programSettings;  // set by LogIn
+    Jail jail;  // open once a chrooted user has started a program
   };
 
   // IUserInfo

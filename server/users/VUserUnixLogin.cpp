@@ -125,7 +125,7 @@ void VUserUnix::EndPam() {
     const LoginWatchdog watchdog;
     who_->pam.reset();
   }
-  if (who_->programs) ForgetUserLimits();
+  if (who_->programSettings) ForgetUserLimits();
 }
 
 int VUserUnix::CheckPamAccount(const wchar_t* service, IReportMessageParams& report) {
@@ -167,7 +167,7 @@ mode_t VUserUnix::OpenPamSession(const IClientSession& session) {
   // out of the home; and some users may run no programs. For all these, PAM's rules for FTPS are
   // used.
   const bool mayRunUnits =
-      !IsInternalUser() && !who_->programs->isChrooted &&
+      !IsInternalUser() && !who_->programSettings->isChrooted &&
       (session.HasRight(access_type::kShell) || session.HasRight(access_type::kRemoteExecution));
   VReportMessageParams failure;
   if (!mayRunUnits && GetPamSession()->GetService() == VString(pam_service::kSsh) &&
@@ -265,8 +265,8 @@ void VUserUnix::SettleUmask(const IClientSession& session, std::optional<mode_t>
 }
 
 mode_t VUserUnix::AskShellForUmask(const IClientSession& session) {
-  return who_->programs && MayRunPrograms() ? ProbeUmask(*this, session)
-                                            : mode_t{GetServerConfig()->DefaultUmask};
+  return who_->programSettings && MayRunPrograms() ? ProbeUmask(*this, session)
+                                                   : mode_t{GetServerConfig()->DefaultUmask};
 }
 
 void VUserUnix::LogOff() {
@@ -275,7 +275,7 @@ void VUserUnix::LogOff() {
   if (who_->isEnvironmentBuilt) SetUserLocale(L"");
   who_->isLookedUp = false;  // so SetUserName begins anew, also with the same name
   who_->isEnvironmentBuilt = false;
-  who_->programs.reset();
+  who_->programSettings.reset();
   who_->jail.Close();
   who_->umask.reset();
   who_->key.reset();
@@ -304,7 +304,7 @@ void VUserUnix::SetEnvironmentValue(const char* name, const VString& value) {
 bool VUserUnix::BuildEnvironment(const IClientSession& session) {
   std::string home;
   VFileNameToNative(GetHomeDirectory(/*create=*/true), home);
-  who_->programs = {home.c_str(), IsChrooted(*session.GetConfig()), umaskAtStart};
+  who_->programSettings = {home.c_str(), IsChrooted(*session.GetConfig()), umaskAtStart};
 
   const VString name(GetDisplayName());
   for (const char* const variable : {"USER", "LOGNAME", "LOGIN"}) {
@@ -315,7 +315,7 @@ bool VUserUnix::BuildEnvironment(const IClientSession& session) {
   SetEnvironmentValue("PATH", "/usr/bin:/bin:/usr/sbin:/sbin:/usr/local/bin");
   if (const char* const zone = getenv("TZ")) SetEnvironmentValue("TZ", zone);
 
-  who_->programs->umask = OpenPamSession(session);  // may create the home
+  who_->programSettings->umask = OpenPamSession(session);  // may create the home
   if (!GetPamSession() || !GetPamSession()->IsOpen()) return false;
   try {
     who_->rc.Load(*this);
@@ -323,7 +323,7 @@ bool VUserUnix::BuildEnvironment(const IClientSession& session) {
     return false;
   }
   who_->umask = who_->rc.GetUmask();
-  if (who_->umask) who_->programs->umask = *who_->umask;
+  if (who_->umask) who_->programSettings->umask = *who_->umask;
   SetUserLocale(who_->rc.GetLang());
   ExportEnvironment();
   who_->isEnvironmentBuilt = true;

@@ -26,13 +26,13 @@ static bool CreatePipes(ProcessPipes& ours, ProcessPipes& childs, const IUser& u
 // False for a chrooted user whose account has a shell such as nologin. The home is this user's root
 // folder, so the user could put any program in the place of nologin.
 bool VUserUnix::MayRunPrograms() const {
-  return !who_->programs->isChrooted || !IsNoShell(who_->account->shell.c_str());
+  return !who_->programSettings->isChrooted || !IsNoShell(who_->account->shell.c_str());
 }
 
 bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
                              const std::vector<VString>& arguments,
                              const EnvironmentTable& environment) {
-  if (!who_->programs) {
+  if (!who_->programSettings) {
     VSetLastError(EACCES);
     return false;
   }
@@ -40,15 +40,16 @@ bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
   for (const VString& text : arguments) argumentPointers.push_back(const_cast<char*>(text.c_str()));
   argumentPointers.push_back(nullptr);
   EnvironmentTable variables = environment;
-  const VString home = who_->programs->isChrooted ? VString("/") : who_->programs->home;
-  if (who_->programs->isChrooted) variables["HOME"] = home;
+  const VString home =
+      who_->programSettings->isChrooted ? VString("/") : who_->programSettings->home;
+  if (who_->programSettings->isChrooted) variables["HOME"] = home;
   const EnvironmentBlock block(variables);
   const auto takeOnIdentity = [&, mayRun = MayRunPrograms()]() -> uint32_t {
     if (mayRun) return TakeOnIdentity();
     VSetLastError(EACCES);
     return msg::ProgramNotStarted;
   };
-  if (who_->programs->isChrooted) (void)OpenJail();  // if it fails, the child reports why
+  if (who_->programSettings->isChrooted) (void)OpenJail();  // if it fails, the child reports why
 
   const bool makesPipes = pipes.input == -1;
   ProcessPipes streams = pipes;
@@ -75,7 +76,7 @@ bool VUserUnix::StartProcess(ProcessPipes& pipes, const VString& program,
 VReportMessageParams VUserUnix::DescribeReport(const ChildReport& report, const VString& program,
                                                const VString& home) const {
   VReportMessageParams message = MakeSessionMessage(*this, report.message);
-  if (report.message == msg::RootNotChanged) message.AddInsert(who_->programs->home);
+  if (report.message == msg::RootNotChanged) message.AddInsert(who_->programSettings->home);
   if (report.message == msg::HomeNotEntered) message.AddInsert(home);
   if (report.message == msg::ProgramNotStarted) message.AddInsert(program);
   AddInsert(message, ErrorText{report.error});
