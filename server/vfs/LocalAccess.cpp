@@ -117,7 +117,7 @@ size_t FindLastName(std::string_view path) {
 
 }  // namespace
 
-VFile::Opener GetOpener(Links links) {
+VFile::OpenFunction GetOpenFunction(Links links) {
   return links == Links::Follow ? OpenChecked<Links::Follow> : OpenChecked<Links::Refuse>;
 }
 

@@ -19,7 +19,7 @@ enum class Links {
   Refuse,  // for a path that was resolved and checked: a symbolic link in it fails with ELOOP
 };
 
-VFile::Opener GetOpener(Links links);  // opens paths for a VFile
+VFile::OpenFunction GetOpenFunction(Links links);  // opens paths for a VFile
 
 // Opens a name in an open directory, following no link. Returns the descriptor, or -1.
 int OpenMember(int folder, const char* name, int flags, struct stat& status);

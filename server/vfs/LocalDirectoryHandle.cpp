@@ -22,7 +22,8 @@ void LocalDirectoryHandle::Open(StatusCompletion done) {
   RememberOpener();
   std::string native;
   const auto open = [&] {
-    return GetOpener(GetLinkRule(*owner_))(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0);
+    return GetOpenFunction(GetLinkRule(*owner_))(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC,
+                                                 0);
   };
   const int descriptor = ToSystemPath(GetRealPath(), native) ? Retry(open) : -1;
   const Status status(static_cast<uint32_t>(iterator_.Adopt(descriptor)));

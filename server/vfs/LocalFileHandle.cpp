@@ -40,7 +40,7 @@ Status LocalFileHandle::Open(const VString& path, const OpenRequest& request, Li
   transfer_.isUpload = IsCreating(request.flags) || IsEmptying(request.flags);
   transfer_.canRead = access & kReadData;
 
-  file_.SetOpener(GetOpener(links));
+  file_.SetOpenFunction(GetOpenFunction(links));
 
   const SSH2::SftpAttrib& attributes = request.attributes;
   const bool hasMode = UsesClientMode(attributes, owner_->GetSession());

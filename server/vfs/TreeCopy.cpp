@@ -180,7 +180,7 @@ Status VirtualFileSystem::TreeCopy::Run(VirtualFileSystem& files, const RealPath
 
   std::string native;
   if (!ToSystemPath(from.GetTarget(), native)) return Status::FromSystemResult(false);
-  const auto open = GetOpener(GetLinkRule(files));
+  const auto open = GetOpenFunction(GetLinkRule(files));
   OpenFolder source(open(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC, 0));
   if (!source) return Status::FromSystemResult(false);
   const HeldName name(to.GetTarget(), GetLinkRule(files));

@@ -194,7 +194,7 @@ Status VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, b
   std::string nativeFrom, nativeTo;
   VFile source;
   struct stat original;
-  source.SetOpener(GetOpener(GetLinkRule(files_)));
+  source.SetOpenFunction(GetOpenFunction(GetLinkRule(files_)));
   if (!ToSystemPath(from, nativeFrom) || !ToSystemPath(to, nativeTo) ||
       !source.Open(nativeFrom.c_str(), kReadData, FileDisposition::OpenExisting) ||
       !IsRegularFile(source) || !source.GetStatus(&original)) {
@@ -209,7 +209,7 @@ Status VirtualFileSystemUnix::CopyFile(const VString& from, const VString& to, b
                     [&](int file) { return attributes.ApplyToFile(file); }};
   if (overwrite) {
     target.openExisting = [&](VFile& existing) {
-      existing.SetOpener(GetOpener(GetLinkRule(files_)));
+      existing.SetOpenFunction(GetOpenFunction(GetLinkRule(files_)));
       return existing.Open(nativeTo.c_str(), kWriteData, FileDisposition::OpenExisting);
     };
   }

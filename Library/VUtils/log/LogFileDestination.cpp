@@ -39,7 +39,7 @@ static int OpenOwnFile(const char* path, int flags, mode_t mode) {
 }
 
 bool LogFileDestination::SetLogFolder(const wchar_t* folder) {
-  file_.SetOpener(OpenOwnFile);
+  file_.SetOpenFunction(OpenOwnFile);
   return StartWriting(folder, true);
 }
 

@@ -58,8 +58,8 @@ bool VFile::Open(const char* nativePath, uint32_t access, FileDisposition dispos
   if (flags & O_CREAT) process_groups::RestoreOwn();
   const auto open = [&] {
     const auto mode = static_cast<mode_t>(attributes_.GetMode());
-    return opener_ ? opener_(nativePath_.c_str(), flags, mode)
-                   : ::open(nativePath_.c_str(), flags, mode);
+    return openFunction_ ? openFunction_(nativePath_.c_str(), flags, mode)
+                         : ::open(nativePath_.c_str(), flags, mode);
   };
   descriptor_ = Retry(open);
   const int outcome = errno;

@@ -46,8 +46,8 @@ class VFile {
   // Settings for the next Open.
   void SetShareMode(FileShare share) { share_ = share; }
   // Called in place of open(2), with the same arguments.
-  using Opener = int (*)(const char* nativePath, int flags, mode_t mode);
-  void SetOpener(Opener opener) { opener_ = opener; }
+  using OpenFunction = int (*)(const char* nativePath, int flags, mode_t mode);
+  void SetOpenFunction(OpenFunction open) { openFunction_ = open; }
   void SetSecurityAttributes(const VSecurityAttributes& attributes) { attributes_ = attributes; }
   // Without it, opening a file that is locked fails with msg::FileInUse. No program calls this yet.
   void SetLockWait(bool wait) { lockWait_ = wait; }
@@ -103,7 +103,7 @@ class VFile {
   int descriptor_ = -1;
   std::string nativePath_;
   FileShare share_ = FileShare::ReadWrite;
-  Opener opener_ = nullptr;
+  OpenFunction openFunction_ = nullptr;
   bool lockWait_ = false;
   bool isLocked_ = false;
   VSecurityAttributes attributes_;
