@@ -33,7 +33,7 @@ static Status ReadBlock(IFileHandle& file, uint64_t offset, IBuffer& block, uint
 }
 
 static void CloseUnrecorded(IFileHandle& file) {
-  file.SuppressAccessLog();
+  file.SuppressReport();
   (void)file.Close(0);  // nothing was written
 }
 

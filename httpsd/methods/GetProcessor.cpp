@@ -61,7 +61,7 @@ void GetProcessor::ProcessData(HttpData& data) {
 }
 
 void GetProcessor::BeginAnswer() {
-  if (IsHead()) handle_->SuppressAccessLog();
+  if (IsHead()) handle_->SuppressReport();
   if (IsDirectory(attributes_)) return BeginListing();
   BeginFile();
 }

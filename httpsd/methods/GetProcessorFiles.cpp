@@ -45,12 +45,12 @@ std::vector<Stretch> FitToFile(const std::vector<HttpByteRange>& ranges, uint64_
 }  // namespace
 
 void GetProcessor::BeginFile() {
-  if (!anonymousPath_ && !IsOfWantedVersion(sink_.GetRequestHeaders(), attributes_)) {
-    handle_->SuppressAccessLog();
+  if (!page_ && !IsOfWantedVersion(sink_.GetRequestHeaders(), attributes_)) {
+    handle_->SuppressReport();
     return SendPreconditionFailed();
   }
   if (HasCurrentCopy(sink_.GetRequestHeaders(), attributes_)) {
-    handle_->SuppressAccessLog();
+    handle_->SuppressReport();
     HttpPacket packet = CreateResponsePacket(http_status::kNotModified);
     packet.SetEntityTag(MakeEntityTag(attributes_));
     return SendResponse(std::move(packet));
@@ -101,7 +101,7 @@ bool GetProcessor::ChooseRange() {
 }
 
 void GetProcessor::SendRangeNotSatisfiable() {
-  handle_->SuppressAccessLog();
+  handle_->SuppressReport();
   const auto message = MakeMessage(msg::RangesOutsideFile);
   sink_.Log(topic::kHttps, msg::HttpError, message);
   ErrorResponse response(message, "Invalid Range Request");

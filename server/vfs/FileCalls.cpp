@@ -96,7 +96,7 @@ static Status OpenAsFile(VirtualFileSystem& files, std::string_view path, OpenRe
   if (*known) {
     handle = std::move(file);
   } else {
-    file->SuppressAccessLog();
+    file->SuppressReport();
     (void)file->Close(0);
   }
   return *known;

@@ -79,7 +79,7 @@ bool FileSystemHandle::NeedsCurrentPath() const {
 }
 
 void FileSystemHandle::ReportTransfer(const FileTransfer& transfer, uint32_t reason) const {
-  if (suppressesAccessLog_) return;
+  if (suppressesReport_) return;
   IClientSession& session = owner_->GetSession();
   VLogEvent event =
       owner_->MakeLogEvent(topic::kFiles, realPath_, transfer.bytesReceived, transfer.bytesSent);

@@ -25,7 +25,7 @@ class FileSystemHandle : public VUnknown<IUnknown> {
   void ForbidAttributeChanges() { mayChangeAttributes_ = false; }
 
   // Makes Close report nothing: no log line, no entry among the transferred files, no trigger.
-  void SuppressAccessLog() { suppressesAccessLog_ = true; }
+  void SuppressReport() { suppressesReport_ = true; }
   // Makes Close run no trigger. It still writes the log line.
   void SuppressTriggers() { suppressesTriggers_ = true; }
 
@@ -51,7 +51,7 @@ class FileSystemHandle : public VUnknown<IUnknown> {
  private:
   VString realPath_;
   bool mayChangeAttributes_ = true;
-  bool suppressesAccessLog_ = false;
+  bool suppressesReport_ = false;
   bool suppressesTriggers_ = false;
 };
 

@@ -59,7 +59,7 @@ class RemoteHandlesTest : public testing::Test {
   VUnknownPointer<IFileHandle> Open(uint32_t access) {
     auto file = MakeObject<RemoteSftpFileHandle>(
         *files, s.MakeHandle(), OpenRequest{.access = access}, ReadAhead::kUnknownSize, traffic);
-    file->SuppressAccessLog();
+    file->SuppressReport();
     return file;
   }
 
