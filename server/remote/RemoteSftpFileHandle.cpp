@@ -15,7 +15,7 @@ static constexpr std::chrono::hours kLongestFlush{1};
 
 // The log keeps only the identifier of a failure. SftpServerFailure says nothing without the text
 // that the server has sent.
-uint32_t RemoteSftpFileHandle::GetLoggedError(const Status& status) const {
+uint32_t RemoteSftpFileHandle::ToLossError(const Status& status) const {
   return status.GetId() == msg::SftpServerFailure ? EIO : status.GetId();
 }
 
@@ -88,7 +88,7 @@ void RemoteSftpFileHandle::Append(std::shared_ptr<std::vector<uint8_t>> data, si
 
 void RemoteSftpFileHandle::Confirm(StatusCompletion done) {
   writes_->Confirm([self = Self::Retain(this), done = std::move(done)](const Status& status) {
-    self->transfer_.KeepLossError(self->GetLoggedError(status));
+    self->transfer_.KeepLossError(self->ToLossError(status));
     done(status);
   });
 }
@@ -154,7 +154,7 @@ Status RemoteSftpFileHandle::Close(uint32_t reason) {
   Status status = CloseOnServer();
   if (status && writes_->HasGapWithinData()) status = Status(transfer_.lossError);
   transfer_.bytesReceived = writes_->GetBytesConfirmed();
-  transfer_.KeepLossError(GetLoggedError(status));
+  transfer_.KeepLossError(ToLossError(status));
   ReportTransfer(transfer_, reason);
   return status;
 }

@@ -25,7 +25,7 @@ class RemoteSftpFileHandle final : public IFileHandle {
  private:
   using Self = VUnknownPointer<RemoteSftpFileHandle>;
 
-  uint32_t GetLoggedError(const Status& status) const override;
+  uint32_t ToLossError(const Status& status) const override;
   void Append(std::shared_ptr<std::vector<uint8_t>> data, size_t from, uint64_t offset,
               StatusCompletion done);
   void SendAttributes(const SSH2::SftpAttrib& attributes, StatusCompletion done);

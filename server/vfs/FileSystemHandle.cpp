@@ -120,7 +120,7 @@ void IFileHandle::Write(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusComp
   WriteData(data, offset,
             [this, self = VUnknownPointer<IFileHandle>::Retain(this),
              done = std::move(done)](const Status& status) {
-              transfer_.KeepLossError(GetLoggedError(status));
+              transfer_.KeepLossError(ToLossError(status));
               done(status);
             });
 }

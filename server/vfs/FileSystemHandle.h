@@ -99,7 +99,7 @@ class IFileHandle : public FileSystemHandle {
   // The work of Write.
   virtual void WriteData(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusCompletion done) = 0;
   // The error that the log shows for a failed write.
-  virtual uint32_t GetLoggedError(const Status& status) const { return status.GetId(); }
+  virtual uint32_t ToLossError(const Status& status) const { return status.GetId(); }
 
   FileTransfer transfer_;
   bool isNew_ = false;
