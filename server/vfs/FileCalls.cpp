@@ -167,7 +167,7 @@ bool LiesWithin(VirtualFileSystem& files, std::string_view path, std::string_vie
   const bool areLocal = !files.IsRemoteRoot(inner.root) && !files.IsRemoteRoot(outer.root);
   if (inner.root != outer.root && !areLocal) return false;
   const VString target = FindTarget(files, inner), tree = FindTarget(files, outer);
-  return IsPathWithin(target, tree) || (areLocal && MountTable().Reaches(target, tree));
+  return IsPathWithin(target, tree) || (areLocal && MountTable().IsWithin(target, tree));
 }
 
 // ---- By handle. ----

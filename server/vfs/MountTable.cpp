@@ -70,7 +70,7 @@ const MountTable::Mount* MountTable::FindNext(int parent, std::string_view path)
   return next;
 }
 
-bool MountTable::Reaches(const VString& path, const VString& directory) const {
+bool MountTable::IsWithin(const VString& path, const VString& directory) const {
   std::string nativePath, nativeDirectory;
   if (!ToSystemPath(path, nativePath) || !ToSystemPath(directory, nativeDirectory)) return false;
   const std::string location = Locate(nativePath);

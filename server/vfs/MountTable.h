@@ -13,7 +13,7 @@ class MountTable {
 
   // Whether a walk through `directory` reaches `path`, also by way of mounts. Both are local paths
   // with their links resolved.
-  bool Reaches(const VString& path, const VString& directory) const;
+  bool IsWithin(const VString& path, const VString& directory) const;
 
  private:
   static constexpr int kNone = -1;

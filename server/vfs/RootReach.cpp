@@ -40,7 +40,7 @@ RootReach::RootReach(const IClientSession& session, const VirtualDirectory& serv
 }
 
 bool RootReach::Shows(const VString& directory, const VString& path) const {
-  return mounts_ ? mounts_->Reaches(path, directory) : IsPathWithin(path, directory);
+  return mounts_ ? mounts_->IsWithin(path, directory) : IsPathWithin(path, directory);
 }
 
 bool RootReach::EntersNoOtherRoot(const VString& from, const VString& to) const {
