@@ -28,7 +28,7 @@ static bool CopyData(VFile& source, uint64_t size, VFile& copy, const IClientSes
 }
 
 // Prepares to replace the file that has the copy's name. That must not be the source itself.
-static Status BeginReplacingCopy(const struct stat& source, VFile& file, ReplacedFile& replaced) {
+static Status BeginReplacingByCopy(const struct stat& source, VFile& file, ReplacedFile& replaced) {
   struct stat status;
   if (!file.GetStatus(&status)) return Status::FromSystemResult(false);
   if (IsSameFile(source, status)) return Status(EACCES);
@@ -51,7 +51,7 @@ Status CopyOpenFile(VFile& source, const struct stat& status, const CopyTarget& 
   } else {
     const bool isOpen = errno == EEXIST && target.openExisting && target.openExisting(copy);
     if (!isOpen) return Status::FromSystemResult(false);
-    const Status begun = BeginReplacingCopy(status, copy, replaced);
+    const Status begun = BeginReplacingByCopy(status, copy, replaced);
     if (!begun) return begun;
   }
   Status copied = Status::FromSystemResult(

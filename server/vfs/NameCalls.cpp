@@ -62,9 +62,9 @@ int RenameWithoutReplacing(const HeldName& from, const HeldName& to, bool mayLin
     if (RenameByLink(from, to) == 0) return 0;
     // Some file systems have no hard links (those of rclone say EIO), and others refuse them for
     // some files.
-    const bool isUnlinkable =
+    const bool isLinkRefused =
         errno == EOPNOTSUPP || errno == EPERM || errno == EMLINK || errno == ENOSYS || errno == EIO;
-    if (!isUnlinkable) return -1;
+    if (!isLinkRefused) return -1;
   }
   if (StatName(to, status) == 0) {
     errno = EEXIST;
