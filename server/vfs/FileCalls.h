@@ -6,9 +6,9 @@
 // failure leaves the arguments for results as they were, unless a function says otherwise.
 namespace file_calls {
 
-// For HTTPS: removes dots and doubled slashes from a client's path, and decodes it as the user's
-// locale says. ToClient is the way back. The other protocols leave «link/..» to the file system,
-// and decode paths as ClientNames.h says.
+// For HTTPS: removes ".", ".." and doubled slashes from a client's path, and decodes it as the
+// user's locale says. ToClient is the way back. The other protocols leave «link/..» to the file
+// system, and decode paths as ClientNames.h says.
 std::string FromClient(std::string_view path);
 std::string ToClient(std::string_view path);
 
@@ -19,7 +19,7 @@ Status LStat(VirtualFileSystem& files, std::string_view path, SSH2::SftpAttrib& 
 Status SetStat(VirtualFileSystem& files, std::string_view path, const SSH2::SftpAttrib& attributes);
 Status FindCanonicalPath(VirtualFileSystem& files, VString& path);
 // Resolves the links in the system's path of a directory, such as /tmp. Fails if the user can't
-// list the directory, and with ENOENT unless the user is unrestricted.
+// list the directory, and with ENOENT if the user has roots.
 Status ResolveSystemDirectory(VirtualFileSystem& files, VString& path,
                               SSH2::SftpAttrib& attributes);
 // Asks for the link's text, as some servers answer LStat with the attributes of the link's target.
@@ -43,7 +43,7 @@ Status Open(VirtualFileSystem& files, std::string_view path, const OpenRequest& 
 
 Status DeleteDirectory(VirtualFileSystem& files, std::string_view path);
 Status Rename(VirtualFileSystem& files, std::string_view from, std::string_view to, uint32_t flags);
-// For EACCES, `reason` says whether the root's or the file system's permissions refused.
+// For EACCES, `reason` says whether the virtual root's or the file system's permissions refused.
 Status DeleteFile(VirtualFileSystem& files, std::string_view path, std::wstring& reason);
 
 // The path with its links resolved. What can't be resolved stays as it is.

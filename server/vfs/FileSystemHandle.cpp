@@ -52,7 +52,7 @@ static VReportMessageParams MakeTransferMessage(const FileTransfer& transfer,
   if (isDownload) message.AddFormattedInsert(L"%1!I64u!", transfer.bytesSent);
   const uint32_t error = transfer.GetLoggedError(reason);
   if (error == 0) return message;
-  // If the reason is a message of a protocol, it only says that the transfer broke off.
+  // A reason that is no errno only says that the transfer broke off.
   constexpr uint32_t kFirstMessage = 0x10000;  // smaller identifiers are errnos
   const bool isExplained = error != reason || error < kFirstMessage;
   VReportMessageParams broken(isExplained ? msg::TransferFailed : msg::TransferIncomplete);

@@ -62,7 +62,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
 
   // ---- Names. ----
   void CreateDirectory(const VString& path, SSH2::SftpAttrib attributes, StatusCompletion done);
-  // For EACCES, `reason` says whether the root's or the file system's permissions refused.
+  // For EACCES, `reason` says whether the virtual root's or the file system's permissions refused.
   void DeleteFile(const VString& path,
                   std::function<void(const Status&, const std::wstring& reason)> done);
   void DeleteDirectory(const VString& path, StatusCompletion done);
@@ -113,6 +113,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void SetClientSyntax(const ClientSyntax& syntax) { syntax_ = syntax; }
 
   // ---- Roots, and real paths. ----
+  // Whether the user has the whole file system instead of roots.
   bool IsUnrestricted() const { return isUnrestricted_; }
   // Whether the user is restricted to the home directory if no roots are configured.
   bool IsRestrictedToHome() const;
