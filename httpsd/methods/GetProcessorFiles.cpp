@@ -45,7 +45,7 @@ std::vector<Stretch> FitToFile(const std::vector<HttpByteRange>& ranges, uint64_
 }  // namespace
 
 void GetProcessor::BeginFile() {
-  if (!page_ && !IsOfWantedVersion(sink_.GetRequestHeaders(), attributes_)) {
+  if (!anonymousPath_ && !IsOfWantedVersion(sink_.GetRequestHeaders(), attributes_)) {
     handle_->SuppressReport();
     return SendPreconditionFailed();
   }

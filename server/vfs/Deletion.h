@@ -13,5 +13,5 @@ struct Deletion {
   std::string member = {};  // the member or directory that couldn't be deleted; empty for a file
   // For a file that failed with EACCES: a text that says whether the virtual root's or the file
   // system's permissions refused. Else empty.
-  std::wstring reason = {};
+  std::wstring refusedBy = {};
 };
