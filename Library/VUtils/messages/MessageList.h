@@ -20,4 +20,4 @@ struct MessageText {
 
 using MessageList = std::span<const MessageText>;
 
-inline constexpr uint32_t kMessageCustomerBit = 0x20000000;
+inline constexpr uint32_t kMessageIdBit = 0x20000000;
