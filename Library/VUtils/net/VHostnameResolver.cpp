@@ -27,7 +27,7 @@ namespace {
 class ForkGuard {
  public:
   ForkGuard() {
-    static const int registered = pthread_atfork(WaitForBeginners, nullptr, [] { running_ = 0; });
+    static const int registered = pthread_atfork(WaitForNewLookups, nullptr, [] { running_ = 0; });
     static_cast<void>(registered);
     latestStart_ = Clock::now();
     ++running_;
@@ -39,7 +39,7 @@ class ForkGuard {
  private:
   using Clock = std::chrono::steady_clock;
 
-  static void WaitForBeginners() {
+  static void WaitForNewLookups() {
     constexpr auto kBeginning = std::chrono::milliseconds(20);
     while (running_ > 0 && Clock::now() - latestStart_.load() < kBeginning) {
       std::this_thread::sleep_for(std::chrono::microseconds(50));
