@@ -5,8 +5,8 @@
 #include "CommonCrypto/IRandomSource.h"
 #include "Library/VUtils/text/VBasicString.h"
 
-// Secrets in settings, enciphered as text with the installation's two keys. The format carries no
-// check value: other keys or another mode give meaningless text.
+// Secrets enciphered as text with the installation's two keys: so far only the PINs of tokens. The
+// format carries no check value: other keys or another mode give meaningless text.
 
 // The Blowfish variant, agreed between writer and reader. Blockwise is little-endian, too, and uses
 // all 32 bytes of each key; the others use 16.

@@ -58,7 +58,7 @@ VString ToHex(std::span<const uint8_t> bytes) {
   return VString(VBytesToHex(bytes.data(), bytes.size(), hex_flags::kNoColons));
 }
 
-// What the text of a string under this key has before its ciphertext.
+// What stands before the ciphertext in the text of a VEncryptedString.
 VString GetTextHead(const Key& key) {
   return VString(GetVersion(key).prefix) + ToHex(key.GetSalt());
 }

@@ -41,7 +41,7 @@ bool ComputeDigest(const void* data, size_t length, const char* name, uint8_t* o
                    size_t* outLength);
 
 std::array<uint8_t, 32> ComputeSha256(std::string_view data);
-// The first half of that digest, as a key for tables: two texts that share one can't be found.
+// The first half of that digest, as a key for tables: nobody can make two texts that share one.
 std::array<uint64_t, 2> ComputeShortHash(std::string_view data);
 
 // HMAC with SHA-256.

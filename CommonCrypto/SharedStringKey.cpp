@@ -8,9 +8,9 @@
 
 namespace {
 
-// A protected string with nothing in it but its salt and random padding. Only the processes that
-// inherit the record know the whole text, so that is the pass phrase of their key; the salt alone
-// can be read in every text that the key enciphers.
+// A protected string with nothing in it but its salt and random padding. Its whole text is the pass
+// phrase of the processes' key, as only those that inherit the record know it; the salt alone can
+// be read in every text that the key enciphers.
 struct KeyRecord {
   char text[256];
   uint8_t isMade;
