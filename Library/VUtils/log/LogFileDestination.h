@@ -38,7 +38,7 @@ class LogFileDestination : public VReportMessageDestination {
   LogFileDestination(VReportMessageDestination* fallback, const wchar_t* name,
                      ILogFileDestinationSink* owner, const wchar_t* prefix);
 
-  // With its line feed. Switches to today's file when the date differs from the open file's.
+  // `line` ends with '\n'. Switches to today's file when the date differs from the open file's.
   void WriteLine(VTime time, std::wstring line);
   bool IsDaily() const { return daily_; }
 

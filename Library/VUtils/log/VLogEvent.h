@@ -67,4 +67,4 @@ class VLogEvent {
   std::wstring messageText_;
 };
 
-using ILogEvent = VLogEvent;
+using ILogEvent = VLogEvent;  // no program uses this name yet

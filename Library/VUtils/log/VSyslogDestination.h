@@ -17,5 +17,5 @@ class VSyslogDestination : public VTextDestination {
 };
 
 int GetSyslogSeverity(int32_t topic);
-// In one line: services may take each for a record, and names that clients send may hold line ends.
+// In one line, whatever names clients send: services may take each line for a record.
 std::wstring GetSyslogText(std::wstring text);

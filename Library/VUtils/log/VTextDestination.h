@@ -13,7 +13,7 @@ class VTextDestination : public VReportMessageDestination {
 
  protected:
   virtual void WriteText(int32_t topic, const std::wstring& text) = 0;
-  // What WriteText gets of a report that comes by itself, not in a VLogEvent.
+  // The text that ReportMessage gives to WriteText.
   virtual std::wstring GetReportText(const IReportMessageParams& message) const;
 
  private:

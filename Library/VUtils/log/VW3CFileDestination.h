@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/log/LogFileDestination.h"
 
-// Log files in the W3C extended format. The name is the source of every line.
+// Log files in the W3C extended format. The source in every line is `name`, the program's title.
 class VW3CFileDestination : public LogFileDestination {
  public:
   VW3CFileDestination(VReportMessageDestination* fallback, const wchar_t* name,
