@@ -5,8 +5,8 @@
 
 namespace gss {
 
-// The provider's entry points, by their names without "gss_". The first argument receives the minor
-// status. None may be called unless `loadStatus` is 0.
+// The entry points of the provider, the system's GSSAPI library, by their names without "gss_". The
+// first argument receives the minor status. None may be called unless `loadStatus` is 0.
 struct Functions {
   Status (*display_status)(Status*, Status code, StatusKind, const Oid* mechanism,
                            uint32_t* messageContext, Buffer* text);

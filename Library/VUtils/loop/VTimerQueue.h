@@ -17,7 +17,7 @@ class ITimer : public IUnknown {
 // GetWait, and calls RunDueTimers after each wait. Timers that are due in one sweep fire in the
 // order in which they were armed.
 //
-// Due times are in VFileTime units: a VGetMonotonicTime when positive, from now when negative.
+// Due times are in units of 100 ns: a VGetMonotonicTime when positive, from now when negative.
 class VTimerQueue final : public VUnknown<IUnknown> {
  public:
   class TimerEntry final : public VUnknown<IUnknown> {
@@ -31,7 +31,7 @@ class VTimerQueue final : public VUnknown<IUnknown> {
   // The caller owns one reference, which CancelTimer releases. A due time of 0 creates an unarmed
   // timer.
   TimerEntry* CreateTimer(int64_t due, ITimer* sink, void* data);
-  void SetTimer(TimerEntry* entry, int64_t due);  // 0 cancels
+  void SetTimer(TimerEntry* entry, int64_t due);  // 0 disarms it
   // The same in other units. No program calls these yet.
   TimerEntry* CreateTimerSeconds(uint32_t seconds, ITimer* sink, void* data);
   TimerEntry* CreateTimerMilliseconds(uint32_t milliseconds, ITimer* sink, void* data);

@@ -18,7 +18,7 @@ class IInternetAddress : public IUnknown {
   // A port of 0 on either side equals any port.
   virtual bool IsEqual(const IInternetAddress* other) const = 0;
   virtual bool IsInNetwork(const IInternetAddress* network, int prefix) const = 0;
-  virtual bool IsAnyAddress() const = 0;
+  virtual bool IsAnyAddress() const = 0;                         // 0.0.0.0 or ::
   virtual bool IsLoopback() const = 0;                           // no program calls this yet
   virtual bool IsLess(const IInternetAddress* other) const = 0;  // no program calls this yet
 
@@ -51,8 +51,8 @@ using AddressPointer = VUnknownPointer<IInternetAddress>;
 struct HostnameResolution {
   VString name;  // canonical name of a forward look-up, found name of a reverse one
   std::vector<AddressPointer> addresses;
-  std::vector<VString> aliases;
-  bool isNameless = false;  // a reverse look-up has found that there is no name
+  std::vector<VString> aliases;  // from a forward look-up (MakeHostAlias)
+  bool isNameless = false;       // a reverse look-up has found that there is no name
   // Further names from a reverse look-up. Nothing confirms them, so they may only deny access.
   std::vector<VString> otherNames = {};
 };

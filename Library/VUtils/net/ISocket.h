@@ -21,7 +21,7 @@ class ISocketSink : public IUnknown {
   virtual void OnConnect(void* context, SocketStatus status) = 0;
 };
 
-// A sink that also receives datagrams with their sender (asked for with QueryInterface).
+// A sink that also receives datagrams with their sender. Sockets find it with QueryInterface.
 class IReadFromSocketSink : public ISocketSink {
  public:
   static constexpr InterfaceId kInterfaceId = {2};
@@ -29,8 +29,8 @@ class IReadFromSocketSink : public ISocketSink {
                           IInternetAddress* from) = 0;
 };
 
-// A sink that receives the result of Bind, which then answers msg::IoPending (asked for with
-// QueryInterface).
+// A sink that receives the result of Bind, which then answers msg::IoPending. Sockets find it
+// with QueryInterface.
 class IBindSocketSink : public IUnknown {
  public:
   static constexpr InterfaceId kInterfaceId = {3};
