@@ -93,9 +93,9 @@ void VSelectSocket::SetListenSink(IListenSocketSink* sink) {
 // ---- Setting up. ----
 
 int VSelectSocket::MakeDescriptor(const std::function<int()>& make) const {
-  if (!runAsMaker_) return make();
+  if (!runAsOwner_) return make();
   int descriptor = -1, error = 0;
-  runAsMaker_([&] {
+  runAsOwner_([&] {
     descriptor = make();
     error = errno;
   });

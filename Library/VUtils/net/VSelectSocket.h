@@ -42,10 +42,10 @@ class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
   void WriteTo(void* context, IInternetAddress* to, IBuffer* buffer) override;
   void ReadFrom(void* context, IBuffer* buffer) override;
 
-  // Before Create. A socket belongs to the user as whom the process makes or accepts it. `run` is
-  // called for that step, and may change the user around its argument, which it must call.
-  void SetMaker(std::function<void(const std::function<void()>& step)> run) {
-    runAsMaker_ = std::move(run);
+  // Before Create. A socket belongs to the user as whom the process makes or accepts it: `run` must
+  // call `step` as that user.
+  void SetRunAsOwner(std::function<void(const std::function<void()>& step)> run) {
+    runAsOwner_ = std::move(run);
   }
   // Takes over a connected descriptor.
   bool Adopt(int descriptor);
@@ -94,7 +94,7 @@ class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
   // Set by Close, without a reference: only the sink, or what it owns, may make requests then.
   ISocketSink* closedSink_ = nullptr;
   IListenSocketSink* closedListenSink_ = nullptr;
-  std::function<void(const std::function<void()>&)> runAsMaker_;
+  std::function<void(const std::function<void()>&)> runAsOwner_;
   int descriptor_ = -1;
   bool closed_ = false;
   bool watched_ = false;

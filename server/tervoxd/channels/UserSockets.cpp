@@ -7,7 +7,7 @@
 SocketFactory GetUserSockets(const UserPointer& user) {
   return [user] {
     const SocketPointer socket = GetServer()->GetSocketFactory()();
-    dynamic_cast<VSelectSocket&>(*socket).SetMaker(
+    dynamic_cast<VSelectSocket&>(*socket).SetRunAsOwner(
         [user](const std::function<void()>& step) { RunAsUser(*user, step); });
     return socket;
   };
