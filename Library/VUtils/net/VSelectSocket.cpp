@@ -52,8 +52,8 @@ void VSelectSocket::Finish() {
   if (std::exchange(closed_, true)) return;
   if (watched_) selector_->Unregister(descriptor_);
   watched_ = false;
-  closedSink_ = sink_.Get();
-  closedListenSink_ = listenSink_.Get();
+  sinkAfterClose_ = sink_.Get();
+  listenSinkAfterClose_ = listenSink_.Get();
 
   const bool wasConnecting = connecting_ || resolving_;
   connecting_ = resolving_ = false;
@@ -75,18 +75,18 @@ void VSelectSocket::Finish() {
 
 // From the loop, so that a sink which repeats its request doesn't recurse.
 void VSelectSocket::FailLater(std::function<void(ISocketSink& sink)> report) {
-  if (!closedSink_) return;
-  selector_->QueueCall([sink = VUnknownPointer<ISocketSink>::Retain(closedSink_),
+  if (!sinkAfterClose_) return;
+  selector_->QueueCall([sink = VUnknownPointer<ISocketSink>::Retain(sinkAfterClose_),
                         report = std::move(report)] { report(*sink); });
 }
 
 void VSelectSocket::SetSink(ISocketSink* sink) {
-  if (closed_) closedSink_ = sink;
+  if (closed_) sinkAfterClose_ = sink;
   sink_ = closed_ ? nullptr : sink;
 }
 
 void VSelectSocket::SetListenSink(IListenSocketSink* sink) {
-  if (closed_) closedListenSink_ = sink;
+  if (closed_) listenSinkAfterClose_ = sink;
   listenSink_ = closed_ ? nullptr : sink;
 }
 
@@ -242,7 +242,7 @@ void VSelectSocket::ReportConnect(void* context, SocketStatus status) {
 void VSelectSocket::Accept(void* context) {
   if (closed_) {
     return selector_->QueueCall(
-        [=, sink = VUnknownPointer<IListenSocketSink>::Retain(closedListenSink_)] {
+        [=, sink = VUnknownPointer<IListenSocketSink>::Retain(listenSinkAfterClose_)] {
           if (sink) sink->OnAccept(context, msg::SocketClosed, nullptr, nullptr, nullptr);
         });
   }

@@ -91,9 +91,10 @@ class VSelectSocket final : public VUnknown<Interface::VSelectSocket> {
   const VUnknownPointer<VSelector> selector_;
   VUnknownPointer<ISocketSink> sink_;
   VUnknownPointer<IListenSocketSink> listenSink_;
-  // Set by Close, without a reference: only the sink, or what it owns, may make requests then.
-  ISocketSink* closedSink_ = nullptr;
-  IListenSocketSink* closedListenSink_ = nullptr;
+  // Told of the failure of requests that are made after Close. No reference is held: only the sink,
+  // or what it owns, may make them.
+  ISocketSink* sinkAfterClose_ = nullptr;
+  IListenSocketSink* listenSinkAfterClose_ = nullptr;
   std::function<void(const std::function<void()>&)> runAsOwner_;
   int descriptor_ = -1;
   bool closed_ = false;
