@@ -48,7 +48,7 @@ void VThrottleSocket::PassHeld(Lane& lane) {
   if (lane.passing || lane.timer.IsSet()) return;  // their turn comes after the first one's
   const auto self = VUnknownPointer<VThrottleSocket>::Retain(this);
   lane.passing = true;
-  while (!lane.held.empty() && !MustWait(lane)) {
+  while (!lane.held.empty() && TakeBudget(lane)) {
     const Lane::Item first = std::move(lane.held.front());
     lane.held.pop_front();
     first.pass();
@@ -56,18 +56,19 @@ void VThrottleSocket::PassHeld(Lane& lane) {
   lane.passing = false;
 }
 
-bool VThrottleSocket::MustWait(Lane& lane) {
+// For the first one that is held. False if it must wait; the timer is then set.
+bool VThrottleSocket::TakeBudget(Lane& lane) {
   const uint64_t bytes = lane.held.front().bytes;
   const int32_t wait = lane.meter.Request(bytesPerSecond_, bytes);
-  if (wait == 0) return false;
+  if (wait == 0) return true;
   if (!holdsBack_) {
     lane.meter.Count(bytes);
-    return false;
+    return true;
   }
   lane.timer.SetMilliseconds(
       static_cast<uint32_t>(wait),
       [self = VUnknownPointer<VThrottleSocket>::Retain(this), &lane] { self->PassHeld(lane); });
-  return true;
+  return false;
 }
 
 // ---- Requests on their way to the inner socket. ----

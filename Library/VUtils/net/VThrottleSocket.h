@@ -92,7 +92,7 @@ class VThrottleSocket final : public VUnknown<Interface::VThrottleSocket> {
 
   void Pass(Lane& lane, uint64_t bytes, std::function<void()> pass);
   void PassHeld(Lane& lane);
-  bool MustWait(Lane& lane);
+  bool TakeBudget(Lane& lane);
 
   const VUnknownPointer<VThrottleSocketSink> meter_;
   const bool holdsBack_;
