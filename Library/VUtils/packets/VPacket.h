@@ -65,7 +65,7 @@ class VPacket : public VUnknown<IUnknown> {
   bool SkipField(PacketFraming framing, size_t length = 0);
   bool Skip(size_t length) { return SkipField(PacketFraming::Raw, length); }
 
-  // The next bytes that lie in one segment: `length` of them at `offset`. False at the end.
+  // Reads the next bytes that lie in one segment: `length` of them at `offset`. False at the end.
   bool GetReadChunk(VUnknownPointer<IBuffer>& segment, size_t* offset, size_t* length);
 
   bool PeekUInt32At(uint32_t* value, size_t offset);  // from the start of the packet
