@@ -33,7 +33,7 @@ static std::wstring FillTemplate(uint32_t flags, const MessageModule& module, ui
 // Whatever goes wrong, a report has a text.
 static std::wstring FormatReport(uint32_t flags, const MessageModule& module, uint32_t id,
                                  const VArray<VUnicodeString>& inserts) {
-  if (!(id & kMessageIdBit)) {
+  if (!(id & kMessageCustomerBit)) {  // an errno
     try {
       return FillTemplate(flags | kFromSystem, module, id, inserts);
     } catch (const std::exception&) {
@@ -120,19 +120,19 @@ void VReportMessageParams::AddSourceLocationInserts() {
 }
 
 const wchar_t* VReportMessageParams::GetText() const {
-  return TextAt(0, false);
+  return TextOfWidth(0, false);
 }
 const wchar_t* VReportMessageParams::GetTextTrimmed() const {
-  return TextAt(0, true);
+  return TextOfWidth(0, true);
 }
 const wchar_t* VReportMessageParams::GetSingleLineText() const {
-  return TextAt(kSingleLine, false);
+  return TextOfWidth(kSingleLine, false);
 }
 const wchar_t* VReportMessageParams::GetSingleLineTextTrimmed() const {
-  return TextAt(kSingleLine, true);
+  return TextOfWidth(kSingleLine, true);
 }
 
-const wchar_t* VReportMessageParams::TextAt(uint32_t width, bool trimmed) const {
+const wchar_t* VReportMessageParams::TextOfWidth(uint32_t width, bool trimmed) const {
   if (!cache_ || cache_->width != width || cache_->trimmed != trimmed) {
     std::wstring text = FormatReport(width, *content_.module, content_.id, content_.inserts);
     if (trimmed) RemoveLineEnd(text, width);

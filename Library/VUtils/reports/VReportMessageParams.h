@@ -10,6 +10,7 @@
 
 class VReportMessageParams;
 
+// Topics are those of the log (VLogEvent.h).
 inline constexpr int32_t kNoTopic = -1;
 
 // How every component reports a failure or an event: an identifier (0 is success, an errno is the
@@ -121,7 +122,7 @@ class VReportMessageParams : public VUnknown<IReportMessageParams> {
     std::wstring text;
   };
 
-  const wchar_t* TextAt(uint32_t width, bool trimmed) const;
+  const wchar_t* TextOfWidth(uint32_t width, bool trimmed) const;
 
   Content content_;
   mutable std::optional<CachedText> cache_;  // the latest text asked for
