@@ -69,7 +69,6 @@ static bool RemoveEntries(DIR* stream, const std::string& path) {
   }
 }
 
-// Closes the descriptor.
 static bool EmptyAndClose(int descriptor, const std::string& path) {
   DIR* stream = fdopendir(descriptor);
   const bool isEmpty = stream && RemoveEntries(stream, path);
@@ -105,6 +104,6 @@ bool RemoveDirectoryTree(const wchar_t* path) {
 
 bool RemoveDirectoryTree(const char* nativePath) {
   std::string path = nativePath;
-  while (path.size() > 1 && path.ends_with('/')) path.pop_back();  // it would follow a link
+  while (path.size() > 1 && path.ends_with('/')) path.pop_back();  // "/" follows links
   return RemoveDirectoryTreeAt(AT_FDCWD, path.c_str());
 }

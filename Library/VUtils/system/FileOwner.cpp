@@ -8,8 +8,8 @@
 
 #include "Library/VUtils/system/VFileStatus.h"
 
-// A line of mountinfo: «45 27 0:54 / /mnt rw … - fuse.sshfs ann@host:
-// rw,user_id=1000,group_id=1000».
+// A line of mountinfo:
+// «45 27 0:54 / /mnt rw … - fuse.sshfs ann@host: rw,user_id=1000,group_id=1000».
 uid_t FindOwner(const struct stat& status) {
   if (major(status.st_dev) != 0) return status.st_uid;  // a disk, which users can't mount
   constexpr std::string_view kMounter = ",user_id=";

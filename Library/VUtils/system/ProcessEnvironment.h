@@ -13,6 +13,6 @@ bool VGetComputerName(VUnicodeString& out, ComputerName kind = ComputerName::Hos
 VUnicodeString VGetHostName();  // empty on failure
 unsigned VGetProcessorCount();  // 2 when unknown
 
-VUnicodeString VGetCurrentUserName();  // secure; empty for a user without an entry
+VUnicodeString VGetCurrentUserName();  // a secure string; empty for a user without an entry
 bool VGetCurrentUserHomeDirectory(VUnicodeString& out);
 bool VGetUserHomeDirectory(const wchar_t* user, VUnicodeString& out);

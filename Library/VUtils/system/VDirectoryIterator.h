@@ -14,7 +14,7 @@ class VDirectoryIterator {
   // 0 or the error.
   int Open(const wchar_t* path);
   int Open(const char* nativePath);
-  int Adopt(int descriptor);  // owns the result of open(2); -1 keeps the last error
+  int Adopt(int descriptor);  // takes over what open(2) gave; after -1 answers open's error
   void Close();
 
   // False at the end, with the last error msg::NoMoreFiles, and when reading fails. The narrow form
