@@ -39,12 +39,12 @@ bool HasFailed(Result result) {
 //
 // Its last result is the answer, with its errno; after a success errno is 0 as a rule.
 template <class Call>
-auto Retry(Call call, bool (*mayPass)(int error) = IsTransientError) {
+auto Retry(Call call, bool (*isTransient)(int error) = IsTransientError) {
   RetryPolicy policy;
   for (;;) {
     errno = 0;
     const auto result = call();
-    if (!HasFailed(result) || !mayPass(errno) || !policy.TryAgain()) return result;
+    if (!HasFailed(result) || !isTransient(errno) || !policy.TryAgain()) return result;
   }
 }
 
