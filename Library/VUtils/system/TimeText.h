@@ -10,7 +10,8 @@ bool VParseDateText(const char* text, int* year, int* month, int* day);
 bool VParseTime(const wchar_t* format, const wchar_t* text, VSystemTime* out,
                 IReportMessageParams& error);
 
-// «01:01:01.123», hours as many digits as they need. No program calls this yet.
+// Intervals of 100 ns as «01:01:01.123», hours as many digits as they need. No program calls this
+// yet.
 std::wstring VFormatDuration(uint64_t intervals, bool withMilliseconds);
 
 // Dates and times for people, French where the messages or the locale are.
@@ -18,7 +19,7 @@ enum DateTimeFlags : uint32_t {
   kFormatDate = 1,
   kFormatTime = 2,
   kShortDate = 4,
-  kWithoutSeconds = 0x10,  // together with kShortDate
+  kWithoutSeconds = 0x10,  // has no effect without kShortDate
   kWithoutWeekday = 0x20,
 };
 // No program calls this yet.
