@@ -23,9 +23,9 @@ enum FileAccess : uint32_t {
 
 enum class FileDisposition {
   CreateNew = 1,
-  CreateAlways,
+  CreateAlways,  // a file that is there is emptied
   OpenExisting,
-  OpenAlways,
+  OpenAlways,  // a file that is missing is created
   TruncateExisting
 };
 
