@@ -8,7 +8,7 @@
 // Iterates over the file systems in the mount configuration, without pseudo file systems.
 class VVolumeIterator {
  public:
-  // What a peer is told about a volume, in this order.
+  // What SFTP clients are told about a volume.
   struct VolumeInformation {
     VUnicodeString device;
     VUnicodeString label;      // none on this system
@@ -17,7 +17,7 @@ class VVolumeIterator {
     uint32_t serial = 0;
     uint32_t maxNameLength = 0;
     uint32_t flags = 0;
-    uint32_t kind = 1;
+    uint32_t kind = 1;  // the same for every volume, as are serial and flags
     bool isQueried = false;
     VReportMessageParams error{};  // why maxNameLength is missing
 
