@@ -16,8 +16,8 @@ bool UseProgramLocale() {
   const std::string_view encoding = nl_langinfo(CODESET);
   // Only the encoding counts. In Turkish, «i» and «I» are different letters, and so would be names
   // in rules.
-  const bool isNeutral = !adopted || encoding == kNoEncoding || encoding == "UTF-8";
-  if (isNeutral) setlocale(LC_CTYPE, "C.UTF-8");
+  const bool isUtf8 = !adopted || encoding == kNoEncoding || encoding == "UTF-8";
+  if (isUtf8) setlocale(LC_CTYPE, "C.UTF-8");
   return adopted;
 }
 
