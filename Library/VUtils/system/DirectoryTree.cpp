@@ -104,6 +104,6 @@ bool RemoveDirectoryTree(const wchar_t* path) {
 
 bool RemoveDirectoryTree(const char* nativePath) {
   std::string path = nativePath;
-  while (path.size() > 1 && path.ends_with('/')) path.pop_back();  // "/" follows links
+  while (path.size() > 1 && path.ends_with('/')) path.pop_back();  // "/" would follow a link
   return RemoveDirectoryTreeAt(AT_FDCWD, path.c_str());
 }
