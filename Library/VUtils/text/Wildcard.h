@@ -15,6 +15,7 @@ bool VMatchWildcard(std::wstring_view pattern, std::wstring_view name, bool case
 // Where the first '*', '?' or '[' without a '\' before it stands; npos when there is none.
 size_t VFindWildcardChar(std::wstring_view text);
 
-// Makes a pattern that matches only this text, and the text of such a pattern.
-VUnicodeString VEscapeWildcards(const VUnicodeString& text);  // no program calls this yet
+// Makes a pattern that matches only this text. No program calls this yet.
+VUnicodeString VEscapeWildcards(const VUnicodeString& text);
+// The text that such a pattern matches.
 VUnicodeString VRemoveWildcardEscapes(const VUnicodeString& text);
