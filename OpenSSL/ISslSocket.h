@@ -13,6 +13,7 @@ inline constexpr uint32_t kProtocolTls10 = 0x20;
 inline constexpr uint32_t kProtocolTls11 = 0x40;
 inline constexpr uint32_t kProtocolTls12 = 0x80;
 inline constexpr uint32_t kProtocolTls13 = 0x100;
+// A client accepts any certificate; GetPeerCertificateStatus has the verdict.
 inline constexpr uint32_t kVerifyReportOnly = 0x1000;
 // For a server whose client may never read: if the client closed with a TLS 1.3 session ticket
 // unread, its system would reset the connection, and the end of what it sent would be lost.

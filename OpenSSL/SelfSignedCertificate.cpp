@@ -34,6 +34,7 @@ static bool AddExtension(X509* certificate, int nid, const char* value) {
 static uint32_t FillAndSign(X509* certificate, EVP_PKEY* key, const CertificateOrder& order) {
   if (!SetRandomSerialNumber(certificate)) return msg::CertificateSerialNotGenerated;
   X509_NAME* subject = X509_get_subject_name(certificate);
+  // AddNameEntries answers a field only if that is refused.
   if (X509_set_version(certificate, X509_VERSION_3) != 1 ||
       !ASN1_TIME_set(X509_getm_notBefore(certificate), VTime::Now().GetTime()) ||
       !ASN1_TIME_set(X509_getm_notAfter(certificate), VFileTimeToTime(order.expiry)) ||

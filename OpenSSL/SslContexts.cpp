@@ -56,7 +56,7 @@ static uint32_t Create(const SSL_METHOD* method, VCertificate* certificate, Owne
     return msg::CertificateNotForSsl;
   }
   if (certificate) AddIntermediates(context.get(), *certificate);
-  // A read then ends with each record, and never takes what follows for the next one.
+  // A read then ends with each record. What follows the last one may be clear text.
   SSL_CTX_clear_mode(context.get(), SSL_MODE_AUTO_RETRY);
   out = std::move(context);
   return 0;
