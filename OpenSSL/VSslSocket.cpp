@@ -270,11 +270,11 @@ void VSslSocket::Close() {
   AbortRequests();
   // An owner that waits for OnShutdown also learns what became of its writes. Any other owner is
   // done with the socket, though its writes still go out before the alert.
-  if (!shutdownSink_) LeaveOwner();
+  if (!shutdownSink_) ForgetOwner();
 }
 
 // Fails the owner's writes that are left, and forgets the owner.
-void VSslSocket::LeaveOwner() {
+void VSslSocket::ForgetOwner() {
   std::vector<PendingWrite> abandoned;
   for (PendingWrite& write : writes_) {
     if (write.kind != Kind::Owner) continue;
@@ -302,5 +302,5 @@ void VSslSocket::CloseLower() {
   const auto self = SelfPointer::Retain(this);
   AbortRequests();
   lower_->Close();
-  LeaveOwner();
+  ForgetOwner();
 }

@@ -118,7 +118,7 @@ class VSslSocket final : public VUnknown<Interface::VSslSocket> {
   void OnFinalAlertWritten(SocketStatus status);
   void AbortRequests();
   void CloseLower();
-  void LeaveOwner();
+  void ForgetOwner();
 
   const SocketPointer lower_;
   OpenSSL::VSslUserContext engine_;
