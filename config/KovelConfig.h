@@ -95,8 +95,8 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   template <class T>
   using Number = VProfile<T>;
   using Seconds = ProfileTimeDuration;
-  using Text = VProfile2<VUnicodeString, VProfileSz>;
-  using Name = VProfile2<VUnicodeString, VProfileName>;
+  using Text = VProfile2<VUnicodeString, VProfileSz>;    // with its quotes
+  using Name = VProfile2<VUnicodeString, VProfileName>;  // without quotes around it
   using Algorithms = VProfile2<VUnicodeString, VProfileJoinedList>;
   using List = VProfile2<VStringArray, VProfileMultiSz>;
 
