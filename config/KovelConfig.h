@@ -363,7 +363,7 @@ class KovelConfig : public VProfileStruct<KovelConfig> {
   template <auto kItem>
   bool CheckEntries(VProfileData& item, IParser* parser, IReportMessageParams& report);
   template <auto kItem, bool (*kIsValid)(const VUnicodeString& entry)>
-  bool CheckEach(VProfileData& item, IParser* parser, IReportMessageParams& report);
+  bool KeepValidEntries(VProfileData& item, IParser* parser, IReportMessageParams& report);
   template <auto kItem>
   bool CheckFilter(VProfileData& item, IParser* parser, IReportMessageParams& report);
   // Further member functions of this type.

@@ -172,7 +172,8 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::SyslogFacility>},
       {Item<&K::SyslogServer>, nullptr, kOnlyInMainFile},
       {Item<&K::SyslogSetting>, nullptr, kOnlyInMainFile},
-      {Item<&K::SubsystemList>, &K::CheckEach<&K::SubsystemList, IsSubsystem>, kOnlyInMainFile},
+      {Item<&K::SubsystemList>, &K::KeepValidEntries<&K::SubsystemList, IsSubsystem>,
+       kOnlyInMainFile},
       {Item<&K::UseRenameSystemCall>},
       {Item<&K::SFTPIgnoreCreatePermissions>},
       {Item<&K::X11AllowForwarding>},
@@ -197,13 +198,13 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::FTPSPassivePortRangeMinimum>, nullptr, kOnlyInMainFile},
       {Item<&K::FTPSPassivePortRangeMaximum>, nullptr, kOnlyInMainFile},
       {Item<&K::FTPSAlternatePASVAddress>,
-       &K::CheckEach<&K::FTPSAlternatePASVAddress, IsIPv4Address>, kOnlyInMainFile},
+       &K::KeepValidEntries<&K::FTPSAlternatePASVAddress, IsIPv4Address>, kOnlyInMainFile},
       {Item<&K::FTPSUseAlternatePASVAddress>, nullptr, kOnlyInMainFile},
       {Item<&K::FTPSSYSTResponse>, nullptr, kOnlyInMainFile},
       {Item<&K::HTTPSRealmName>, nullptr, kOnlyInMainFile},
       {Item<&K::HTTPListenAddresses>, nullptr, kOnlyInMainFile},
       {Item<&K::HTTPSListenAddresses>, nullptr, kOnlyInMainFile},
-      {Item<&K::HTTPSRedirectHostname>, &K::CheckEach<&K::HTTPSRedirectHostname, IsHostName>,
+      {Item<&K::HTTPSRedirectHostname>, &K::KeepValidEntries<&K::HTTPSRedirectHostname, IsHostName>,
        kOnlyInMainFile},
       {Item<&K::HTTPChunkSizeThreshold>},
       {Item<&K::HTTPSHardExpireTimeout>, nullptr, kOnlyInMainFile},
@@ -217,7 +218,7 @@ std::span<const KovelConfig::Option> KovelConfig::GetOptions() {
       {Item<&K::SftpHashAlgorithms>},
       {Item<&K::ForceSftpVersion>, &K::ClampUnlessOff<&K::ForceSftpVersion, 3, 6>},
       {Item<&K::EnvironmentVariableFilter>,
-       &K::CheckEach<&K::EnvironmentVariableFilter, IsVariableName>, kOnlyInMainFile},
+       &K::KeepValidEntries<&K::EnvironmentVariableFilter, IsVariableName>, kOnlyInMainFile},
       {Item<&K::TransportWriteBufferSize>, nullptr, kOnlyInMainFile},
       {Item<&K::TransportWriteBufferCount>, nullptr, kOnlyInMainFile},
       {Item<&K::TransportReceiveBufferSize>, nullptr, kOnlyInMainFile},
@@ -368,6 +369,7 @@ bool KovelConfig::CheckAlgorithms(VProfileData& option, IParser* parser,
   return !isRefused;
 }
 
+// For lists that keep invalid entries, which match nothing: only warns of them.
 template <auto kItem>
 bool KovelConfig::CheckEntries(VProfileData& option, IParser* parser,
                                IReportMessageParams& report) {
@@ -375,7 +377,7 @@ bool KovelConfig::CheckEntries(VProfileData& option, IParser* parser,
   return invalid.IsEmpty() || WarnOfEntries(option, invalid, parser, report);
 }
 
-// CheckEach also serves options that hold one text, as a list of one entry.
+// KeepValidEntries also serves options that hold one text, as a list of one entry.
 static VStringArray ToList(const VStringArray& list) {
   return list;
 }
@@ -391,7 +393,8 @@ static void FromList(VUnicodeString& out, const VStringArray& list) {
 
 // Leaves out invalid entries, which would have no effect.
 template <auto kItem, bool (*kIsValid)(const VUnicodeString& entry)>
-bool KovelConfig::CheckEach(VProfileData& option, IParser* parser, IReportMessageParams& report) {
+bool KovelConfig::KeepValidEntries(VProfileData& option, IParser* parser,
+                                   IReportMessageParams& report) {
   auto value = (this->*kItem).GetValue();
   VStringArray valid, invalid;
   for (const VUnicodeString& entry : ToList(value)) {
@@ -484,7 +487,7 @@ template <auto kItem>
 bool KovelConfig::CheckFilter(VProfileData& option, IParser* parser, IReportMessageParams& report) {
   const ProfileFilterList& table = this->*kItem;
   if (!parser) return table.Validate(report);  // nothing has checked entries of the settings store
-  // An empty table may be intended, but not one that refuses all clients.
+  // An empty table may be intended, unless it refuses all clients.
   if (table->IsEmpty() && kItem != &KovelConfig::ConnectionFilterTableV2) return true;
   const ConnectionFilterList filter = table.CreateFilterList(msg::ConnectionFilterNotValid);
   if (std::ranges::none_of(filter.GetEntries(), &ConnectionFilterListEntry::AllowsSomebody)) {
