@@ -25,8 +25,8 @@ class ConnectionFilterList {
   bool AddEntry(const VUnicodeString& text);  // false, with the list unchanged, for an invalid one
   const std::vector<ConnectionFilterListEntry>& GetEntries() const { return entries_; }
 
-  // Port 0 asks for the connection itself. NameNeeded: an entry that goes by names comes before any
-  // match, and the host's name is empty. The caller looks it up and asks again.
+  // Port 0 stands for a client's connection to the server. NameNeeded: an entry that goes by names
+  // comes before any match, and the host's name is empty. The caller looks it up and asks again.
   FilterDecision Check(const ResolvedHost& host, uint16_t port) const;
 
   // Both ask whether the list probably forgets `family` (AF_INET or AF_INET6), as it allows every

@@ -37,7 +37,7 @@ class DenyFilterListBase {
   bool AppendBanLine(const VString& entry, const wchar_t* path, uint32_t failureCount) const;
 
   virtual void Clear() = 0;
-  virtual bool AddEntry(const VString& line) = 0;  // false for an invalid line
+  virtual bool AddEntry(const VString& line) = 0;  // false if the line is to be reported as invalid
 
  private:
   std::vector<int> Replace(const wchar_t* path, const struct stat& status,
