@@ -28,6 +28,7 @@ struct ListenAddress {
   bool operator==(const ListenAddress& other) const;
 };
 
+// For HTTPS, and for HTTP without TLS.
 struct HttpListenAddress : ListenAddress {
   static constexpr const wchar_t* kProgram = L"tervox-httpsd";
 
