@@ -147,7 +147,7 @@ class VSslSocket final : public VUnknown<Interface::VSslSocket> {
 
   bool alertMade_ = false;
   Deadline alertTimer_;
-  std::optional<PendingOutput> unsentAlert_;  // keeps the process until the alert is sent
+  std::optional<PendingOutput> unsentAlert_;  // keeps the process alive until the alert is sent
   bool alertTimedOut_ = false;
   VUnknownPointer<IShutdownSocketSink> shutdownSink_;  // while a Shutdown is under way
   int shutdownHow_ = 0;
