@@ -5,8 +5,8 @@
 #include "config/items/ProfileSubconfigLocations.h"
 #include "config/profile/SubstituteFilenameHelper.h"
 
-// The first entry of a network map that matches wins, but sub-keys are listed by name. So entries
-// that are kept as sub-keys carry their positions.
+// In SubconfigurationNetworkMap the first entry that matches a client counts, but sub-keys are
+// listed by name. So entries that are kept as sub-keys carry their positions.
 // No program uses this yet, only its tests.
 
 // Notes each entry's position, then orders them by the numbers of their sub-keys; those without
@@ -15,7 +15,7 @@ void PrepareSave(SubconfigLocationArray& map);
 // Orders the entries by their positions, and numbers them anew without gaps.
 void FinishLoad(SubconfigLocationArray& map);
 
-// These two are for maps of networks and of users.
+// These two take SubconfigurationUserMap, too.
 
 template <class Map>
 void CollectSubconfigPaths(const Map& map, std::set<VUnicodeString>& paths) {
