@@ -35,7 +35,7 @@ class VProfileStruct {
                          IReportMessageParams& report) = nullptr;
     // Whether the item has no effect in a file that is laid over another, as programs read it only
     // from the configuration without such files. It is set there all the same, with a warning.
-    bool isOnlyInFirstFile = false;
+    bool worksOnlyInFirstFile = false;
   };
   template <auto kMember>
   static VProfileData& Item(T& owner) {
@@ -102,7 +102,7 @@ class VProfileStruct {
       VProfileData& item = option.item(Self());
       if (!item.HasOptionName(name)) continue;
       lines.Add(item, parser.GetLineNumber());
-      if (order == FileOrder::Later && option.isOnlyInFirstFile) {
+      if (order == FileOrder::Later && option.worksOnlyInFirstFile) {
         parser.Warn(msg::OptionWithoutEffect, item.GetOptionName());
       }
       if (!item.ParseConfigValue(value, parser, report)) return false;
