@@ -279,7 +279,7 @@ bool VIniFileKey::RenameSubKey(const wchar_t* path, const wchar_t* newName) {
 
 bool VIniFileKey::IsFolder() {
   const VFileStatus file(GetFilePath().c_str());
-  // A file that hasn't been read yet isn't read for this: most files hold values.
+  // A key with a file is usually a record, so the file isn't read only to find that out.
   if (!values_ && file.Exists()) return file.IsDirectory();
   uint32_t isEntry = 0;
   ReadDword(L"Is Entry", isEntry);
