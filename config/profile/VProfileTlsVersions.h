@@ -2,7 +2,7 @@
 
 #include "config/profile/VProfile.h"
 
-// The TLS versions of the HTTPS and FTPS daemons, as bits of the TLS layer's protocol word.
+// The TLS versions of the HTTPS and FTPS daemons, with the bits of tls_flag (ISslSocket.h).
 inline constexpr uint32_t kTls10 = 0x20;
 inline constexpr uint32_t kTls11 = 0x40;
 inline constexpr uint32_t kTls12 = 0x80;
