@@ -6,7 +6,7 @@ enum class TriggerEvent {
   Logout,
   AuthenticationFailedMax,   // the client may not try again
   AuthenticationFailedOnce,  // every failed log-in, the last one included
-  NoVirtualRoots,
+  NoVirtualRoots,            // a user who has logged in has no root, or no folder to begin in
   Upload,
   UploadFailed,
   Download,
