@@ -126,8 +126,8 @@ void PublicKeyProcessor::StartNextOperation() {
     if (application_.IsStopped()) return Finish();
   }
   if (const auto key = TakeKey(toRemove_)) return channel_->Remove(*key);
-  while (removedFingerprints_ < commandLine_.fingerprintsToDelete.size()) {
-    if (RemoveFingerprint(commandLine_.fingerprintsToDelete[removedFingerprints_++])) return;
+  while (nextFingerprint_ < commandLine_.fingerprintsToDelete.size()) {
+    if (RemoveFingerprint(commandLine_.fingerprintsToDelete[nextFingerprint_++])) return;
   }
   if (commandLine_.wantsList) PrintKeyList();
   state_ = State::Done;

@@ -51,7 +51,7 @@ class PublicKeyProcessor final : public VUnknown<SSH2::IPublicKeyChannelSink>,
   VUnknownPointer<SSH2::PublicKeyChannel> channel_;
   State state_ = State::Connecting;
   KeyFiles toAdd_{commandLine_.filesToAdd}, toRemove_{commandLine_.filesToDelete};
-  size_t removedFingerprints_ = 0;  // operations begun
+  size_t nextFingerprint_ = 0;  // of those to delete
   std::vector<std::unique_ptr<SSH2::PublicKey>> listedKeys_;
   bool isListWhole_ = false;
   uint32_t firstFailure_ = 0;
