@@ -10,7 +10,7 @@ class IConnectionSink {
  public:
   virtual ~IConnectionSink() = default;
   virtual void OnConnected(SSH2::IPacketPump& pump) = 0;  // the user is logged in
-  // Ready to be shown, and never empty: only Close ends a connection in good order.
+  // The reason is ready to be shown, and never empty: only Close ends a connection in good order.
   virtual void OnConnectionClosed(const VReportMessageParams& reason) = 0;
 };
 

@@ -21,8 +21,9 @@ class IPublicKeyChannelSink : public IUnknown {
   virtual void OnClosed(const VReportMessageParams& reason) = 0;
 };
 
-// The client's side of the public-key subsystem (RFC 4819), versions 1 and 2. The channel asks for
-// the suite's own name first, then for the standard one, and holds its sink until it is closed.
+// The client's side of the public-key subsystem (RFC 4819), versions 1 and 2. The channel requests
+// the subsystem by the suite's own name first, then by the standard one, and holds its sink until
+// it is closed.
 class PublicKeyChannel final : public VUnknown<IPacketChannelSink> {
  public:
   PublicKeyChannel(IPacketPump& pump, IPublicKeyChannelSink* sink);
