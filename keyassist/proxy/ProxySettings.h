@@ -11,6 +11,8 @@ struct ProxySettings {
   VString host;
   uint16_t port = 1080;
   std::optional<VString> user, password;  // nothing: the user declined to give them
-  VString prompt;                         // that a generic proxy sends before it takes its command
-  VString command;                        // see ProxyTemplate.h and ProxyCommandLine.h
+  // What a generic proxy sends before it takes its command. With «Proxy Command», the command
+  // that listens: see VProxyCommandSocket.h.
+  VString prompt;
+  VString command;  // see ProxyTemplate.h and ProxyCommandLine.h
 };
