@@ -76,7 +76,7 @@ void VSocksSocket::ProcessReceived() {
                          : socks::MakeLogin5({}, {}));
   }
   if (awaited_ == Awaited::Method || awaited_ == Awaited::Login) return SendRequest();
-  if (awaited_ == Awaited::Visitor) {
+  if (awaited_ == Awaited::Peer) {
     remote_ = reply->address;
     return EndExchange(0);
   }
@@ -85,16 +85,16 @@ void VSocksSocket::ProcessReceived() {
     remote_ = target_.address;
     return EndExchange(0);
   }
-  awaited_ = Awaited::Visitor;
+  awaited_ = Awaited::Peer;
   ReportBind(0);
   ProcessReceived();  // the second reply may have come with the first
 }
 
 void VSocksSocket::ReportOutcome(SocketStatus status) {
   if (command_ == socks::kConnect) return VProxySocket::ReportOutcome(status);
-  if (awaited_ != Awaited::Visitor) return ReportBind(status);
-  visitorStatus_ = status;
-  ReportVisitor();
+  if (awaited_ != Awaited::Peer) return ReportBind(status);
+  peerStatus_ = status;
+  ReportPeer();
 }
 
 // ---- Listening. ----
@@ -113,14 +113,14 @@ void VSocksSocket::ReportBind(SocketStatus status) {
 
 void VSocksSocket::Accept(void* context) {
   acceptContext_ = context;
-  ReportVisitor();
+  ReportPeer();
 }
 
-void VSocksSocket::ReportVisitor() {
+void VSocksSocket::ReportPeer() {
   const auto sink = listenSink_;
-  if (!sink || !acceptContext_ || !visitorStatus_) return;
+  if (!sink || !acceptContext_ || !peerStatus_) return;
   void* const context = *std::exchange(acceptContext_, std::nullopt);
-  const SocketStatus status = *std::exchange(visitorStatus_, std::nullopt);
+  const SocketStatus status = *std::exchange(peerStatus_, std::nullopt);
   if (status != 0) return sink->OnAccept(context, status, nullptr, nullptr, nullptr);
   sink->OnAccept(context, 0, this, bound_.Get(), remote_.Get());
 }

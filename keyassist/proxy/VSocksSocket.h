@@ -21,7 +21,7 @@ class VSocksSocket final : public VProxySocket {
   SocketStatus GetLocalAddress(IInternetAddress** out) override;
 
  private:
-  enum class Awaited { Method, Login, RequestReply, Visitor };
+  enum class Awaited { Method, Login, RequestReply, Peer };
 
   SocketStatus CheckConfiguration() const override;
   SocketStatus SetTarget(const VString& host, uint16_t port) override;
@@ -40,13 +40,13 @@ class VSocksSocket final : public VProxySocket {
   void SendRequest();
   std::optional<socks::Reply> ReadReply() const;
   void ReportBind(SocketStatus status);
-  void ReportVisitor();
+  void ReportPeer();
 
   const SocksVariant variant_;
   socks::Command command_ = socks::kConnect;
   socks::Target target_;
   Awaited awaited_ = Awaited::Method;
   AddressPointer bound_, remote_;
-  std::optional<void*> acceptContext_;         // while an Accept is open
-  std::optional<SocketStatus> visitorStatus_;  // until an Accept takes it
+  std::optional<void*> acceptContext_;      // while an Accept is open
+  std::optional<SocketStatus> peerStatus_;  // until an Accept takes it
 };
