@@ -10,8 +10,9 @@ namespace SSH1 {
 
 class Authenticator;
 
-// The log-in of SSH-1, with the prompts of SSH-2. It names the user, then tries the owner's methods
-// in order, whatever the server says it has. Then the connection service takes its place.
+// The log-in of SSH-1, with the prompts of SSH-2. It names the user, then tries the methods that
+// the transport's owner wants, whatever the server says it has. Then the connection service takes
+// its place.
 class AuthenticationService final : public SSH2::Service, public SSH2::IAuthenticator {
  public:
   AuthenticationService(IPacketPump& pump, SSH2::IAuthenticatorUI& ui);

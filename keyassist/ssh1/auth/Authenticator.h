@@ -16,9 +16,9 @@ class Authenticator : public IUnknown {
   virtual void OnDropped() {}    // it is no longer current
 };
 
-// An authenticator with its prompt, the interface that the prompt answers to, and further ones.
-template <class Prompt, class Face, class... Others>
-class AuthenticatorWith : public Authenticator, public Face, public Others... {
+// An authenticator with its prompt, the interface by which the prompt steers it, and further ones.
+template <class Prompt, class ForPrompt, class... Others>
+class AuthenticatorWith : public Authenticator, public ForPrompt, public Others... {
  public:
   using UI = Prompt;
 
