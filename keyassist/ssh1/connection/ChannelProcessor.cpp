@@ -181,7 +181,7 @@ void ChannelProcessor::OnData(SSHPacket& packet) {
 }
 
 // Takes from `data` what the sink has room for. A sink that has closed the channel gets all of it:
-// it opens its window no more, and must not stop the connection.
+// it no longer enlarges its window, and must not stop the connection.
 void ChannelProcessor::Deliver(SSHPacket::Bytes& data, bool isStderr) {
   while (!data.empty() && (!sink_ || isClosedHere_ || localWindow_ > 0)) {
     const auto sink = sink_;
@@ -233,7 +233,7 @@ uint32_t ChannelProcessor::SendData(SSHPacket::Bytes data) {
   }
 }
 
-// Without HideChannelData: the transport's traces never show data.
+// The packet needs no HideChannelData: the traces of SSH-1 never show data.
 SSHPacketPointer ChannelProcessor::CreateDataPacket(uint32_t* length, uint32_t) {
   *length = std::min({*length, remoteWindow_, GetRemoteMaxData()});
   if (*length == 0 || !IsOpen()) return {};

@@ -93,7 +93,7 @@ class ChannelProcessor final : public VUnknown<SSH2::IChannelProcessor> {
   bool isKeptStderr_ = false;
 
   uint32_t remoteWindow_ = 16384;
-  uint32_t uncredited_ = 0;  // sent by the transport, and not yet back in the window
+  uint32_t uncredited_ = 0;  // sent by the transport, and not yet added to remoteWindow_
 
   bool isClosedHere_ = false;  // by Close, perhaps before the channel is open
   bool isEndSent_ = false, isEndConfirmed_ = false, hasServerEnded_ = false;
