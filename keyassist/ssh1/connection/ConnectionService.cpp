@@ -160,6 +160,7 @@ bool ConnectionService::OnChannelMessage(SSHPacket& packet) {
 
 // ---- The end. ----
 
+// Asked when the transport's owner wants to close, so all channels are closed here.
 bool ConnectionService::IsIdle() {
   for (const auto& [number, channel] : std::map(channels_)) {
     channel->Close(/*detach=*/false, /*sendExitStatus=*/false);
