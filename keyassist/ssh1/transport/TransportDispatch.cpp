@@ -88,8 +88,8 @@ void Transport::ContinueKeyExchange() {
   SendPacket(message);
 }
 
-// The first one answers the session key. Taken any earlier, it would start the log-in in clear,
-// before the server's host key was checked.
+// The server's first success message answers the session key. An earlier one is refused: it would
+// start the log-in in clear, before the server's host key was checked.
 bool Transport::OnSuccess(SSHPacket& packet) {
   if (service_) return PassToService(packet);
   if (keyStep_ != KeyStep::SessionKeySent) return false;
