@@ -21,8 +21,8 @@ VFileTime PrimesFile::Find() {
 void PrimesFile::Load(const VString& kexMethods) {
   time_ = Find();
   if (time_ != 0) return Read();
-  const bool isMissed = SSH2::HasAlgorithm(kexMethods, "diffie-hellman-group-exchange-sha1");
-  Report(isMissed ? topic::kWarning : topic::kDebug, msg::PrimesFileMissing, path_);
+  const bool isNeeded = SSH2::HasAlgorithm(kexMethods, "diffie-hellman-group-exchange-sha1");
+  Report(isNeeded ? topic::kWarning : topic::kDebug, msg::PrimesFileMissing, path_);
 }
 
 void PrimesFile::Refresh() {
