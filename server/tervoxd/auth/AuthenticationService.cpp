@@ -139,7 +139,7 @@ bool AuthenticationService::AllowOrRefuse(const VString& method) {
   if (isConfigured) {
     Refuse(/*countFailure=*/false);
   } else {
-    DisconnectUnconfigured();
+    DisconnectMisconfigured();
   }
   return false;
 }

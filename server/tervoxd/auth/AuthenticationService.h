@@ -58,7 +58,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   void Refuse(bool countFailure);
   bool CancelAndCountGuess();
   void DisconnectAfterFailures();
-  void DisconnectUnconfigured();
+  void DisconnectMisconfigured();
   void SendFailure(bool partialSuccess);
 
   SSH2::IPacketPump& pump_;

@@ -40,7 +40,7 @@ void AuthenticationService::AuthenticationSucceeded(Authenticator& method) {
   const bool isMethodAllowed =
       isConfigured && IsMethodAllowed(name, *session_->GetConfig()) && method.IsAllowedFor(*user);
   CancelMethod();
-  if (!isConfigured) return DisconnectUnconfigured();
+  if (!isConfigured) return DisconnectMisconfigured();
   succeeded_.Add(name);
   proved_.Add(name);
   UpdateContinueList();
@@ -202,7 +202,7 @@ void AuthenticationService::DisconnectAfterFailures() {
                    VReportMessageParams(msg::TooManyRetries).With(CutForLog(userName_)));
 }
 
-void AuthenticationService::DisconnectUnconfigured() {
+void AuthenticationService::DisconnectMisconfigured() {
   pump_.Disconnect(DisconnectReason::ByApplication, VReportMessageParams(msg::ConnectionClosed));
 }
 
