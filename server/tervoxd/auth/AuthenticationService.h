@@ -56,7 +56,7 @@ class AuthenticationService final : public SSH2::Service, public IAuthentication
   void SendBanner(const VUnicodeString& text);
   void SendPamMessage(const IUser& user);
   void Refuse(bool countFailure);
-  bool CancelAndCountGuess();
+  bool CancelAndCountGuess();  // true: the client may not try again
   void DisconnectAfterFailures();
   void DisconnectMisconfigured();
   void SendFailure(bool partialSuccess);

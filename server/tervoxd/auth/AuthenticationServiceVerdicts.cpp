@@ -186,7 +186,7 @@ void AuthenticationService::Refuse(bool countFailure) {
 }
 
 // The client no longer waits for the method's verdict. If the method was checking a secret, that
-// counts as a failure. True if the client may not try again.
+// counts as a failure.
 bool AuthenticationService::CancelAndCountGuess() {
   const AuthenticatorPointer method = method_;
   CancelMethod();
