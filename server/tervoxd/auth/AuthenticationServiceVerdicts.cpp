@@ -180,7 +180,7 @@ void AuthenticationService::Refuse(bool countFailure) {
   // Refusing a key takes longer if the user has keys to compare it with. To hide that, every
   // refusal takes longer than the comparison.
   constexpr uint64_t kLongerThanSearch = 5 * kFileTimeMillisecond;
-  refusal_time::Await(0, kLongerThanSearch);
+  refusal_time::Await(/*delay=*/0, kLongerThanSearch);
   if (countFailure && failures_.Record(*session_)) return DisconnectAfterFailures();
   SendFailure(/*partialSuccess=*/false);
 }
