@@ -57,7 +57,7 @@ void ProgramRelay::TakeInput(Bytes data) {
   } else if (waiting_.empty()) {
     gone = Write(data, L"SessionChannelUnix::OnChannelReceive");
   }
-  Acknowledge(gone);
+  ReopenWindow(gone);
   if (gone == data.size()) return;
   waiting_.insert(waiting_.end(), data.begin() + static_cast<ptrdiff_t>(gone), data.end());
   GetSelector()->SetWriteInterest(streams_.input, true);
@@ -76,7 +76,7 @@ size_t ProgramRelay::Write(Bytes data, const wchar_t* label) {
 
 void ProgramRelay::OnCanWrite(int stream) {
   const size_t gone = Write(Bytes(waiting_).subspan(written_), L"SessionChannelUnix::OnCanWrite");
-  Acknowledge(gone);
+  ReopenWindow(gone);
   written_ += gone;
   if (written_ < waiting_.size() / 2) return;
   waiting_.erase(waiting_.begin(), waiting_.begin() + static_cast<ptrdiff_t>(written_));
@@ -87,7 +87,7 @@ void ProgramRelay::OnCanWrite(int stream) {
   if (hasEof_) EndInput();
 }
 
-void ProgramRelay::Acknowledge(size_t size) {
+void ProgramRelay::ReopenWindow(size_t size) {
   consumed_.Add(size);
   consumed_.GiveBack(channel_.Get(), window_);
 }

@@ -18,7 +18,7 @@ void ScpClient::WidenWindow(uint32_t size) {
   window_ = size;
 }
 
-void ScpClient::Acknowledge(size_t size) {
+void ScpClient::ReopenWindow(size_t size) {
   consumed_.Add(size);
   consumed_.GiveBack(channel_.Get(), window_);
 }

@@ -18,7 +18,7 @@ class ScpClient {
 
   // ---- Input. ----
   void WidenWindow(uint32_t size);  // to `size` bytes in all; called before any input
-  void Acknowledge(size_t size);    // gives consumed bytes back to the window
+  void ReopenWindow(size_t size);   // lets the client send as many bytes again
 
   // ---- Output. ----
   // What exceeds the client's window is queued until SendWaiting.

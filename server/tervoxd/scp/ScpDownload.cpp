@@ -58,7 +58,7 @@ bool ScpDownload::TakeKeptAnswer() {
   const Answer answer = TakeAnswer(data, item_ ? item_->path : VString());
   const size_t size = answers_.size() - data.size();
   answers_.erase(0, size);
-  client_.Acknowledge(size);
+  client_.ReopenWindow(size);
   if (answer == Answer::Incomplete) return hasEof_;  // after EOF, the next step ends the transfer
 
   if (answer == Answer::Refusal) {  // the client wants nothing more of this item

@@ -84,7 +84,7 @@ bool ScpSubsystem::SetUpRoots() {
 void ScpSubsystem::OnChannelReceive(SSHPacket::Bytes data, SSHPacket&) {
   const SSH2::OutputHold hold(pump_);
   if (transfer_ && !client_.IsEnding()) return transfer_->Receive(data);
-  client_.Acknowledge(data.size());
+  client_.ReopenWindow(data.size());
 }
 
 void ScpSubsystem::OnWindowAdjust() {

@@ -44,7 +44,7 @@ void ScpUpload::Receive(Bytes data) {
       if (answer != Answer::Incomplete) FinishFile(answer);
     }
   }
-  client_.Acknowledge(size);
+  client_.ReopenWindow(size);
 }
 
 void ScpUpload::TakeRecord(const std::string& record) {
