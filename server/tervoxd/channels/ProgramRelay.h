@@ -45,7 +45,7 @@ class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
 
   bool HasTerminal() const { return streams_.input != -1 && streams_.input == streams_.output; }
   void CloseStream(int stream);
-  void LogFailure(const wchar_t* label) const;  // with errno
+  void LogFailure(const wchar_t* label) const;  // with errno; the label is only for the log
 
   size_t Write(Bytes data, const wchar_t* label);
   void ReopenWindow(size_t size);
