@@ -97,7 +97,7 @@ bool SessionChannelUnix::LogStartFailure(uint32_t step, int error, const VString
     return true;
   };
   switch (step) {
-    case msg::NoNewLogonSession:
+    case msg::NoNewLogonSession:  // setsid has failed
       return log(msg::ProgramWithoutLogonSession);
     case msg::RootNotChanged:
       return log(msg::ProgramNotConfined, home);
