@@ -7,8 +7,8 @@
 #include "server/tervoxd/channels/UserSockets.h"
 
 bool ChannelListener::Listen(IInternetAddress& address) {
-  const auto socket = MakeObject<VListenSocket>(this, &address, GetUserSockets(session_->GetUser()),
-                                                GetTimerQueue());
+  const auto socket = MakeObject<VListenSocket>(
+      this, &address, GetUserSocketFactory(session_->GetUser()), GetTimerQueue());
   if (socket->Listen()) {
     sockets_.push_back(socket);
     return true;

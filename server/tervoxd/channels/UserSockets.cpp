@@ -4,7 +4,7 @@
 #include "server/interfaces/ITervox.h"
 #include "server/interfaces/RunAs.h"
 
-SocketFactory GetUserSockets(const UserPointer& user) {
+SocketFactory GetUserSocketFactory(const UserPointer& user) {
   return [user] {
     const SocketPointer socket = GetServer()->GetSocketFactory()();
     dynamic_cast<VSelectSocket&>(*socket).SetRunAsOwner(

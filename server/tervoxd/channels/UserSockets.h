@@ -5,4 +5,4 @@
 
 // Makes sockets that belong to the user, as do the connections that they accept. So firewalls and
 // ident don't take them for the daemon's.
-SocketFactory GetUserSockets(const UserPointer& user);
+SocketFactory GetUserSocketFactory(const UserPointer& user);

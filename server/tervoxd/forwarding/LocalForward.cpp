@@ -207,7 +207,7 @@ void LocalForward::ConnectToNext() {
   const AddressPointer address = targets_.front().address;
   targets_.pop_front();
   const auto channel = channel_;
-  channel->Connect(GetUserSockets(session_->GetUser())(), address);
+  channel->Connect(GetUserSocketFactory(session_->GetUser())(), address);
 }
 
 void LocalForward::OnConnectFailed(SSH2::TcpChannel&, SocketStatus status) {

@@ -22,7 +22,7 @@ bool RemoteForward::Listen(const std::vector<AddressPointer>& addresses, uint16_
 void RemoteForward::ListenAt(IInternetAddress& address) {
   address.SetPort(port_);
   const auto listener = MakeObject<VListenSocket>(
-      this, &address, GetUserSockets(session_->GetUser()), GetTimerQueue());
+      this, &address, GetUserSocketFactory(session_->GetUser()), GetTimerQueue());
   // An empty host stands for "::" and "0.0.0.0". As each has its own listener, that of "::" must
   // leave IPv4 to the other.
   listener->SetServesIPv4Too(!host_.IsEmpty());
