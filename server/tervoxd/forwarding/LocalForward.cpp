@@ -47,9 +47,9 @@ static AddressPointer GetRealAddress(const AddressPointer& address) {
 }
 
 // The names by which the filters may know the host, besides the canonical one. The resolver's alias
-// joins the first part of the client's name with the canonical name's domain. For a full name it
-// doesn't count, as clients could choose it: if their db.evil.org leads to web.example.org, the
-// alias is db.example.org.
+// joins the first part of the name that the client asks for with the canonical name's domain. If
+// the client asks for a full name, the alias doesn't count, as clients could choose it: if their
+// db.evil.org leads to web.example.org, the alias is db.example.org.
 static std::vector<VString> GetAliases(VString asked, const HostnameResolution& found) {
   asked.TrimRight('.');
   if (asked.find('.') == VString::npos) return found.aliases;
