@@ -9,8 +9,8 @@
 // The status byte that answers a record. A line of text follows kScpWarning and kScpFatal.
 enum ScpStatus : char { kScpOk = 0, kScpWarning = 1, kScpFatal = 2 };
 
-// The client of a transfer, reached through its channel: ordered output, error lines and the exit
-// status.
+// The client of a transfer, reached through its channel. It gets answers, data and error lines in
+// the order in which they are sent here, and the exit status last.
 class ScpClient {
  public:
   // `sender` is notified when the transport has written a packet of file data.
