@@ -55,7 +55,7 @@ class ScpDownload final : public ScpTransfer {
 
   const ScpCommandLine command_;
   size_t nextPath_ = 0;           // of the command
-  std::vector<VString> matches_;  // of the path before the next one
+  std::vector<VString> matches_;  // of the path that is being sent
   size_t nextMatch_ = 0;
   std::vector<Item> directories_;  // that are being sent, the innermost last
   std::optional<Item> item_;
