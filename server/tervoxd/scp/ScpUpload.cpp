@@ -157,8 +157,8 @@ void ScpUpload::BeginDirectory(const ScpItem& item) {
   if (!exists) {
     return client_.Fail(msg::ScpDirectoryNotCreated, directory.path, created);
   }
-  const bool hasExtraRights = (item.mode & S_IRWXU) != S_IRWXU;
-  if (created && (command_.preserves || hasExtraRights)) directory.mode = item.mode;
+  const bool hasTemporaryRights = (item.mode & S_IRWXU) != S_IRWXU;
+  if (created && (command_.preserves || hasTemporaryRights)) directory.mode = item.mode;
   directories_.push_back(std::move(directory));
   client_.SendOk();
 }
