@@ -28,7 +28,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
 
  private:
   using SftpAttrib = SSH2::SftpAttrib;
-  class Turn;
+  class Turn;  // pauses the input while a request is in progress
 
   // A handler gets the request with its id already read, and reads the rest before it acts. If that
   // throws SSHPacketError, OnPacket replies BAD_MESSAGE.
@@ -84,7 +84,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   void SetUpRoots();
   void SendVersion();
   void PutExtensions(SSHPacket& version) const;
-  SSHPacket ListCapabilities(bool isSupported2) const;
+  SSHPacket ListCapabilities(bool isSupported2) const;  // for «supported2», else «supported»
   void AnswerVersionSelect(uint32_t id, SSHPacket& request);
   void AnswerVendorId(uint32_t id, SSHPacket& request);
   void LogVendor(SSHPacket& fields) const;
