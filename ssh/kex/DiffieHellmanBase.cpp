@@ -63,7 +63,7 @@ void DiffieHellmanBase::AnswerPublicValue(SSHPacket& packet, uint8_t replyNumber
   hostKey->GetPublicKey().GetBlob(blob);
   agreement->PutValue(exchanged_, clientValue);
   agreement->PutValue(exchanged_, ownValue);
-  SetSecret(blob.GetView(), AsBytes(secret));
+  ComputeExchangeHash(blob.GetView(), AsBytes(secret));
 
   SSHPacket signature;
   if (!hostKey->Sign(GetExchangeHash(), signature)) return Fail(hostKey->GetLastError());
@@ -88,7 +88,7 @@ void DiffieHellmanBase::TakeReply(SSHPacket& packet) {
   const SecureBytes secret = agreement->Agree(serverValue);
   if (secret.empty()) return Refuse();
   agreement->PutValue(exchanged_, serverValue);
-  SetSecret(blob, AsBytes(secret));
+  ComputeExchangeHash(blob, AsBytes(secret));
 
   hostKey_->SetSignatureAlgorithm(preamble_.hostKeyAlgorithm.c_str());
   if (!hostKey_->Verify(GetExchangeHash(), signature)) {

@@ -244,7 +244,7 @@ bool GssapiDiffieHellman::AgreeOnSecret(Bytes peerValue) {
   const bool isServer = transport_.IsServer();
   agreement_->PutValue(exchanged_, isServer ? peerValue : Bytes(ownValue_));
   agreement_->PutValue(exchanged_, isServer ? Bytes(ownValue_) : peerValue);
-  SetSecret(hostKey_ ? Bytes(*hostKey_) : Bytes(), AsBytes(secret));
+  ComputeExchangeHash(hostKey_ ? Bytes(*hostKey_) : Bytes(), AsBytes(secret));
   return true;
 }
 

@@ -38,7 +38,7 @@ void KexMethodBase::Refuse(const char* file, int line) {
   Fail(error);
 }
 
-void KexMethodBase::SetSecret(Bytes hostKeyBlob, Bytes secret) {
+void KexMethodBase::ComputeExchangeHash(Bytes hostKeyBlob, Bytes secret) {
   secret_.Clear();
   secret_.PutMPIntBytes(secret);
 

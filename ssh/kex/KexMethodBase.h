@@ -33,8 +33,8 @@ class KexMethodBase : public IKexMethod {
   // For peers whose values can't be accepted.
   void Refuse(const char* file = __builtin_FILE(), int line = __builtin_LINE());
 
-  // Computes the exchange hash. `secret` is a big-endian number.
-  void SetSecret(Bytes hostKeyBlob, Bytes secret);
+  // `secret` is a big-endian number. It is kept, as the keys are derived from it, too.
+  void ComputeExchangeHash(Bytes hostKeyBlob, Bytes secret);
 
   IKexTransport& transport_;
   Preamble preamble_;
