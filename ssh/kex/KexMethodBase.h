@@ -30,7 +30,7 @@ class KexMethodBase : public IKexMethod {
 
   // Ends the connection. The peer only learns that the key exchange failed.
   void Fail(const VReportMessageParams& error);
-  // For peers whose values can't be accepted.
+  // Fails because the peer's values can't be accepted.
   void Refuse(const char* file = __builtin_FILE(), int line = __builtin_LINE());
 
   // `secret` is a big-endian number. It is kept, as the keys are derived from it, too.
@@ -41,6 +41,7 @@ class KexMethodBase : public IKexMethod {
   SSHPacket exchanged_;  // what the method's messages add to the hash, written as they pass
 
  private:
+  // What tells the derived keys apart (RFC 4253, section 7.2).
   struct Letters {
     char iv, key, mac;
   };
