@@ -40,9 +40,9 @@ bool ReadKeyFile(VFile& file, VString& contents, VReportMessageParams& error) {
   return true;
 }
 
-// Gives the new file, while it is still empty, the old one's owner and mode. Only root can set the
-// owner; otherwise the file belongs to the user who saves it.
-static bool TakeAccess(VFile& file, const VFileStatus& old, KeyFileSecrecy secrecy) {
+// Gives the new file, while it is still empty, the old one's owner, and a public one also its mode.
+// Only root can set the owner; otherwise the file belongs to the user who saves it.
+static bool InheritAccess(VFile& file, const VFileStatus& old, KeyFileSecrecy secrecy) {
   if (!old.Exists()) return true;
   const struct stat& status = old.GetStat();
   if (geteuid() == 0 && fchown(file.GetDescriptor(), status.st_uid, status.st_gid) != 0) {
@@ -66,7 +66,7 @@ static bool Replace(const VUnicodeString& path, const VString& contents, KeyFile
   const VUnicodeString prefix = VUnicodeString(L".") + name + VUnicodeString(L".");
   file.SetSecurityAttributes(VSecurityAttributes(secrecy == KeyFileSecrecy::Private ? 0600 : 0644));
   if (!file.CreateTempFile(folder.c_str(), prefix.c_str(), 0, &temporary)) return false;
-  if (TakeAccess(file, old, secrecy) && file.WriteAll(contents.c_str(), contents.length()) &&
+  if (InheritAccess(file, old, secrecy) && file.WriteAll(contents.c_str(), contents.length()) &&
       fsync(file.GetDescriptor()) == 0 && VMoveFile(temporary.c_str(), path.c_str())) {
     return true;
   }
