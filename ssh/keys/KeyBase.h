@@ -19,11 +19,11 @@ class KeyBase {
 
   // Sets the signature name, and so its hash: "rsa-sha2-512". A certificate suffix is removed.
   virtual void SetSignatureAlgorithm(const char* name);
-  // Asked about the names of RSA signatures and their certificate forms. So far, every key supports
-  // all of them.
+  // Whether an RSA key can sign under this name, which may be that of a certificate. So far, all
+  // can. Other keys aren't asked.
   virtual bool SupportsSignatureAlgorithm(const char*) const { return true; }
 
-  // The peer's capability word, which decides the forms of X.509 keys.
+  // Capability bits (IRemoteCapabilities.h) by which X.509 keys choose their name and signature.
   virtual void SetCompatibilityFlags(uint32_t word) { compatibilityFlags_ = word; }
   uint32_t GetCompatibilityFlags() const { return compatibilityFlags_; }
 

@@ -13,9 +13,9 @@ class KeyStore : public VUnknown<IUnknown> {
 
   // Not even the public key can be read without the passphrase.
   virtual bool NeedsPassphrase() const { return false; }
-  // The private key needs one.
+  // The private key needs a passphrase, or a token's PIN.
   virtual bool IsLoginRequired() const { return false; }
-  // After the right passphrase, NeedsPassphrase and IsLoginRequired answer false.
+  // After the right passphrase, a key file answers false to both. A token always needs its PIN.
   virtual bool Login(const wchar_t* passphrase);
   virtual bool IsSmartCard() const { return false; }
 
@@ -24,7 +24,7 @@ class KeyStore : public VUnknown<IUnknown> {
   virtual bool MoveNext() = 0;
   // Null for a key that can't be read or used; the last error says why.
   virtual std::unique_ptr<PublicKey> GetKey() = 0;
-  // Null with msg::PassphraseIncorrect for a wrong or missing passphrase.
+  // Null with msg::PassphraseIncorrect if a key file's passphrase is wrong or missing.
   virtual std::unique_ptr<PrivateKey> GetPrivateKey(const wchar_t* passphrase) = 0;
   // GetKey answers the certificate in that file when it certifies this store's key.
   virtual bool SetCertificateFile(const wchar_t* path);

@@ -27,7 +27,7 @@ class OpenSSHCertificate final : public PublicKey {
   bool Verify(SSHPacket::Bytes data, SSHPacket::Bytes signature) override;
 
   // Whether it vouches for this host now: a host certificate, in its time, that names the host or
-  // none at all, asks for nothing unknown, and is signed by its authority. Whether that authority
+  // none at all, has no critical options, and is signed by its authority. Whether that authority
   // is trusted is for the caller to know. False leaves the reason as the last error.
   bool IsValidForHost(const char* host);
   // The key that signed it; null when it is of an unknown kind or itself a certificate.

@@ -37,7 +37,7 @@ class PublicKey : public KeyBase {
 
 // An empty key, or certificate, of that kind. Null for an unknown name.
 std::unique_ptr<PublicKey> CreatePublicKey(const char* algorithm);
-// The key that a blob holds.
+// The key that a blob holds. A damaged blob gives msg::HostKeyUnusable, also for a user's key.
 std::unique_ptr<PublicKey> ReadPublicKey(SSHPacket::Bytes blob, VReportMessageParams& error);
 
 }  // namespace SSH2

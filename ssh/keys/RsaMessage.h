@@ -7,7 +7,7 @@
 
 namespace SSH2 {
 
-// The hash of the data behind the DER that names it. Empty for a name that isn't one of RSA's.
+// The DER that names the hash, then the hash of the data. Empty for a name that isn't one of RSA's.
 std::vector<uint8_t> EncodeDigestInfo(std::string_view signatureName, SSHPacket::Bytes data);
 
 // The block that an RSA key signs: the hash of the data in the encoding of PKCS #1 v1.5, as
