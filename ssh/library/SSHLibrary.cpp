@@ -29,7 +29,7 @@ bool InitializeSSHLibrary(bool fips, VReportMessageParams& error) {
       RegisterKexMethods();
       RegisterGssapiKexMethods();
       RegisterKeyStoreOpener(OpenPkcs11Store);
-      SetConfigStringKeys(kConfigStringKeysPath);  // without this file, the process makes keys
+      SetConfigStringKeys(kConfigStringKeysPath);  // without this file, keys are random
       ClientPasswordCache::Open();
       GetRandomSource();  // seeds it
       SetInitDuration(VGetElapsedSince(start));

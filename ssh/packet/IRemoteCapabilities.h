@@ -43,7 +43,7 @@ constexpr uint32_t CapabilityWord(Bits... bits) {
 // above the transport ask before they choose the form of a message.
 class IRemoteCapabilities {
  public:
-  // The word before the peer's identification has arrived, and for unknown software: everything but
+  // The bits until the peer's identification has arrived, and for unknown software: everything but
   // CertificateAlgorithms, InvalidStatAttributes, SymlinkInDraftOrder, SymlinkTakesTargetFirst and
   // some bits that nothing reads.
   static constexpr uint32_t kDefault = 0x06F2FF7F;
