@@ -39,13 +39,13 @@ static bool MayStandForKeyObject(const VString& signatureOid, bool isRawKey) {
 }
 
 std::unique_ptr<PublicKey> Pkcs11Certificate::ReadKey(VReportMessageParams& error) const {
-  constexpr int kNoRsaNumbers = 1790;  // in error messages, as those of CryptokiStep
+  constexpr int kNotRsaStep = 1790;  // in error messages, as those of CryptokiStep
   const auto object = session_.FindKeyObject(cryptoki::ObjectClass::PublicKey, object_.id, error);
   if (object) return ReadTokenPublicKey(session_, *object, error);
   if (!MayStandForKeyObject(fields_.signatureOid, options_.rawKeys)) return nullptr;
   auto key = ReadSubjectPublicKey(object_.der);
   if (key && key->GetAlgorithmName() == "ssh-rsa") return key;
-  error = KeyError(msg::CertificateAlgorithmUnsupported, key_step::kFile, kNoRsaNumbers);
+  error = KeyError(msg::CertificateAlgorithmUnsupported, key_step::kFile, kNotRsaStep);
   return nullptr;
 }
 

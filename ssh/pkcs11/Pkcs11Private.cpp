@@ -11,17 +11,17 @@ namespace SSH2 {
 
 using namespace cryptoki;
 
-// How many users each provider has. It is known by its function list, as two paths may lead to one
-// library.
-static std::map<const Functions*, int>& GetProviderUsers() {
-  static std::map<const Functions*, int> users;
-  return users;
+// How many connections use each provider. It is known by its function list, as two paths may lead
+// to one library.
+static std::map<const Functions*, int>& GetProviderUseCounts() {
+  static std::map<const Functions*, int> counts;
+  return counts;
 }
 
 Pkcs11Private::~Pkcs11Private() {
   CloseSession();
-  if (!isCounted_ || --GetProviderUsers()[session_.functions] > 0) return;
-  GetProviderUsers().erase(session_.functions);
+  if (!isCounted_ || --GetProviderUseCounts()[session_.functions] > 0) return;
+  GetProviderUseCounts().erase(session_.functions);
   session_.functions->finalize(nullptr);
 }
 
@@ -40,17 +40,17 @@ bool Pkcs11Private::Load(const wchar_t* providerPath) {
     return false;
 
   session_.functions = functions;
-  const bool isFirstUser = !GetProviderUsers().contains(functions);
+  const bool isFirstUse = !GetProviderUseCounts().contains(functions);
   if (Initialize()) return true;
-  // If others use the provider, it works, and the exact error tells more.
-  if (isFirstUser) lastError_.Reset(msg::TokenStoreInaccessible);
+  // If other connections use the provider, it works, and the exact error tells more.
+  if (isFirstUse) lastError_.Reset(msg::TokenStoreInaccessible);
   return false;
 }
 
 bool Pkcs11Private::Initialize() {
   const Result result = session_.functions->initialize(nullptr);
   if (result != kAlreadyInitialized && !Check(token_step::kInitialize, result)) return false;
-  ++GetProviderUsers()[session_.functions];
+  ++GetProviderUseCounts()[session_.functions];
   isCounted_ = true;
   LibraryInfo info;
   return Check(token_step::kLibraryInfo, session_.functions->getInfo(&info)) && ReadSlots() &&

@@ -40,7 +40,7 @@ class Pkcs11Private final : public VUnknown<IUnknown> {
   bool Check(CryptokiStep step, cryptoki::Result result);
 
   TokenSession session_;
-  bool isCounted_ = false;  // among the provider's users
+  bool isCounted_ = false;  // among those that use the provider
   std::vector<cryptoki::Number> slots_;
   size_t nextSlot_ = 0;
   cryptoki::Number tokenFlags_ = 0;
