@@ -33,7 +33,7 @@ class KexMethodBase : public IKexMethod {
   // Fails because the peer's values can't be accepted.
   void Refuse(const char* file = __builtin_FILE(), int line = __builtin_LINE());
 
-  // `secret` is a big-endian number. It is kept, as the keys are derived from it, too.
+  // `secret`, a big-endian number, is kept to derive the keys from.
   void ComputeExchangeHash(Bytes hostKeyBlob, Bytes secret);
 
   IKexTransport& transport_;

@@ -15,7 +15,7 @@ class KeyStore : public VUnknown<IUnknown> {
   virtual bool NeedsPassphrase() const { return false; }
   // The private key needs a passphrase, or a token's PIN.
   virtual bool IsLoginRequired() const { return false; }
-  // After the right passphrase, a key file answers false to both. A token always needs its PIN.
+  // After the right passphrase, a key file answers false to both. A token's answer stays.
   virtual bool Login(const wchar_t* passphrase);
   virtual bool IsSmartCard() const { return false; }
 
