@@ -10,8 +10,9 @@ namespace SSH2 {
 //
 //   pkcs11::prov=/usr/lib/provider.so[::SN=01 A2 FF][::OpenSSHCert=FILE][::rawkey]
 //
-// «pkcs11key::» at the start stands for «rawkey». The fields «cert» and «standard» ask for X.509
-// keys, which are the default. Text in double quotes may hold «::».
+// «rawkey», or «pkcs11key::» at the start, asks for the keys without their X.509 certificates. The
+// fields «cert» and «standard» ask for them with their certificates, which is the default. Text in
+// double quotes may hold «::».
 struct Pkcs11StoreName {
   VUnicodeString providerPath;
   VUnicodeString serialFilter;     // empty: all certificates

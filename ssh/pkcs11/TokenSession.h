@@ -22,7 +22,7 @@ struct TokenSession {
 
   const cryptoki::Functions* functions = nullptr;
   cryptoki::Number handle = cryptoki::kNoSession;
-  const ObjectSteps* steps = &kTokenObjectSteps;
+  const ObjectSteps* steps = &kTokenObjectSteps;  // by which errors name the failed call
 };
 
 }  // namespace SSH2
