@@ -122,7 +122,7 @@ class SftpAttrib {
   VUnicodeString owner, group;  // «ann@localhost»
   std::vector<SftpAce> acl;
   uint32_t aclFlags = 0;
-  uint32_t bits = 0, validBits = 0;
+  uint32_t bits = 0, validBits = 0;  // hidden, read-only and the like; which of them are known
   uint8_t textHint = 0;
   VString mimeType;
   uint32_t linkCount = 0;
