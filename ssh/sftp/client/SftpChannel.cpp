@@ -15,7 +15,8 @@
 
 namespace SSH2 {
 
-// Where a request has its type, its number and, if it names a file, the path.
+// Where a request has its type, its number and, if it names a file, the path. They follow its
+// length, which QueuePacket fills in.
 static constexpr size_t kTypeOffset = 4, kIdOffset = 5, kPathOffset = 9;
 
 SftpChannel::SftpChannel(IPacketPump& pump, IDeferredProcedureDispatcher& dispatcher,

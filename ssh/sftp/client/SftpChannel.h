@@ -99,7 +99,7 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   bool UsesUtf8Names() const;
   uint32_t GetMaxReadLength() const;   // at least 1
   uint32_t GetMaxWriteLength() const;  // at least 1; the request fits in one message
-  // The longest write that the server takes, for callers that wait for each answer.
+  // May be longer, in several messages: callers that wait for each answer then wait less often.
   uint32_t GetServerWriteLimit() const;
   // These let the owner set a time limit. The channel itself has none.
   bool HasOutstandingRequests() const { return freeIds_.size() < requests_.size(); }
@@ -139,6 +139,7 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   // kOverwrite works in any version. A rename that fails leaves the target as it was.
   static constexpr uint32_t kOverwrite = 0x1;
   void Rename(const VString& from, const VString& to, uint32_t flags, StatusSink sink);
+  // Only StatAlways fails if nothing is there.
   enum class Check : uint8_t { None = 1, StatIfExists = 2, StatAlways = 3 };
   // Finds the real path of where the components lead from `base`, in any version.
   void RealPath(const VString& base, const std::vector<VString>& components, Check check,
@@ -207,8 +208,8 @@ class SftpChannel final : public VUnknown<IPacketChannelSink> {
   void SendForHandle(const SSHPacketPointer& request, HandleSink sink);
   void SendForAttributes(const SSHPacketPointer& request, uint32_t wanted, StatSink sink);
   void SendForName(const SSHPacketPointer& request, NameSink sink);
-  void SendWithAttributes(const SSHPacketPointer& request, SftpAttrib& attributes, bool isMasked,
-                          StatusSink sink);
+  void SendWithAttributes(const SSHPacketPointer& request, SftpAttrib& attributes,
+                          bool onlySupported, StatusSink sink);
   void Dispatch(uint8_t type, uint32_t id, SSHPacket& reply);
   SftpReport ReadStatus(const Request& request, SSHPacket& reply);
   SftpAttrib ReadAttributes(SSHPacket& reply) const;

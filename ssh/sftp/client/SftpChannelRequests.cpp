@@ -50,10 +50,10 @@ void SftpChannel::SendForStatus(const SSHPacketPointer& request, StatusSink sink
 }
 
 void SftpChannel::SendWithAttributes(const SSHPacketPointer& request, SftpAttrib& attributes,
-                                     bool isMasked, StatusSink sink) {
+                                     bool onlySupported, StatusSink sink) {
   if (!ConvertForServer(attributes, version_)) return SendForStatus({}, std::move(sink));
-  isMasked ? attributes.Encode(*request, info_.attributeMask, info_.attributeBits)
-           : attributes.Encode(*request);
+  onlySupported ? attributes.Encode(*request, info_.attributeMask, info_.attributeBits)
+                : attributes.Encode(*request);
   SendForStatus(request, std::move(sink));
 }
 
@@ -205,7 +205,7 @@ void SftpChannel::FStat(const SftpHandleRep& handle, uint32_t wanted, StatSink s
 
 void SftpChannel::FSetStat(const SftpHandleRep& handle, SftpAttrib attributes, StatusSink sink) {
   pump_.Trace(kLevelServices, L"SEND : FSetStat[%1!08x!]", handle.number_);
-  SendWithAttributes(Begin(SSH_FXP_FSETSTAT, handle), attributes, /*isMasked=*/true,
+  SendWithAttributes(Begin(SSH_FXP_FSETSTAT, handle), attributes, /*onlySupported=*/true,
                      std::move(sink));
 }
 
@@ -243,7 +243,7 @@ void SftpChannel::LStat(const VString& path, uint32_t wanted, StatSink sink) {
 
 void SftpChannel::SetStat(const VString& path, SftpAttrib attributes, StatusSink sink) {
   SendWithAttributes(Begin(SSH_FXP_SETSTAT, path, kLevelServices, L"SEND : SetStat %1"), attributes,
-                     /*isMasked=*/true, std::move(sink));
+                     /*onlySupported=*/true, std::move(sink));
 }
 
 void SftpChannel::Remove(const VString& path, StatusSink sink) {
@@ -252,7 +252,7 @@ void SftpChannel::Remove(const VString& path, StatusSink sink) {
 
 void SftpChannel::MakeDir(const VString& path, SftpAttrib attributes, StatusSink sink) {
   SendWithAttributes(Begin(SSH_FXP_MKDIR, path, kLevelEvents, L"SEND : MkDir %1"), attributes,
-                     /*isMasked=*/false, std::move(sink));
+                     /*onlySupported=*/false, std::move(sink));
 }
 
 void SftpChannel::RemoveDir(const VString& path, StatusSink sink) {

@@ -137,10 +137,10 @@ uint32_t SftpChannel::GetMaxReadLength() const {
 }
 
 uint32_t SftpChannel::GetMaxWriteLength() const {
-  constexpr uint32_t kHeaderSize = 29, kTakenByAll = 32 << 10;
+  constexpr uint32_t kHeaderSize = 29, kAcceptedByAll = 32 << 10;
   const IChannel* const channel = GetChannel();
   const uint32_t room = channel ? channel->GetRemoteMaxData() : 0;
-  return room > kHeaderSize ? std::min(room - kHeaderSize, kTakenByAll) : kTakenByAll;
+  return room > kHeaderSize ? std::min(room - kHeaderSize, kAcceptedByAll) : kAcceptedByAll;
 }
 
 uint32_t SftpChannel::GetServerWriteLimit() const {

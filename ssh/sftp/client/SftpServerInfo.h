@@ -54,6 +54,7 @@ struct SftpVersionChoice {
   VString entry;  // empty: none
   uint32_t version;
 };
+// If `requested` is a number, it is also the `maximum`.
 SftpVersionChoice ChooseSftpVersion(const VString& list, const VString& requested, uint32_t current,
                                     uint32_t maximum);
 
