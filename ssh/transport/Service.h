@@ -11,8 +11,8 @@ class Service : public VUnknown<IUnknown> {
   virtual void Start() = 0;  // called once SERVICE_ACCEPT is sent or received
   // A message of number 50 or above, read from after its number. False: not known here.
   virtual bool OnPacket(SSHPacket& packet) = 0;
-  // Called once, when the transport's owner wants to close. A busy service returns false, finishes
-  // its work and then calls IPacketPump::CloseQuietly.
+  // Called once, when the transport's owner wants to close. A busy service begins to end its work,
+  // returns false, and calls IPacketPump::CloseQuietly when it is done.
   virtual bool IsIdle() = 0;
   virtual void OnTransportClosed(const IReportMessageParams& error) = 0;
 };
