@@ -29,8 +29,8 @@ class IPacketPump : public IRemoteCapabilities, public IDebugOutput {
   // Queued; held back while keys are exchanged. Dropped once the transport is closing.
   virtual void SendPacket(ISSHPacket* packet) = 0;
   void SendPacket(const SSHPacketPointer& packet) { SendPacket(packet.Get()); }
-  // Sends a channel's packet, which waits only behind those of its own channel. The channel adds to
-  // `turn` how many bytes it sends, and the channel that has sent the fewest comes first.
+  // Sends a channel's packet. Of those that wait, the one whose channel has sent the fewest bytes
+  // comes first: the channel adds to `turn` how many it sends.
   virtual void SendInTurn(ISSHPacket* packet, uint64_t& /*turn*/) { SendPacket(packet); }
   // From HoldOutput to ReleaseOutput, packets share socket writes as far as they fit.
   virtual void HoldOutput() = 0;
