@@ -35,7 +35,8 @@ class ITransport : public IUnknown {
   // No program calls this yet.
   virtual void SendDebug(bool alwaysDisplay, const wchar_t* message, const char* language) = 0;
 
-  // True with the peer's host name when it is known already; otherwise `sink` is called later.
+  // True once the peer's host name was looked up; `name` is empty if it has none. Otherwise `sink`
+  // is called later.
   virtual bool GetRemoteFQDN(IHostnameResolverSink* sink, void* context, VString& name) = 0;
   virtual SocketStatus GetRemoteAddress(IInternetAddress** out) = 0;
   virtual SocketStatus GetLocalAddress(IInternetAddress** out) = 0;
