@@ -119,7 +119,7 @@ void PacketOutput::Write(ISSHPacket& packet) {
     return owner_.OnOutputFailed(VReportMessageParams(msg::RandomSourceFailed));
   }
   if (isNewKeys) owner_.OnNewKeysWritten();
-  packet.Send();
+  packet.Send();  // only notifies its sender
 }
 
 // A packet is never divided: the last one may pass the buffer's size.
