@@ -226,7 +226,7 @@ bool GenerateKeyPair(const Options& options, KeyFileFormat privateFormat, const 
          PrintKeyFingerprints(path + L".pub");
 }
 
-bool GiveNewPassphrase(const Options& options) {
+bool ReplacePassphrase(const Options& options) {
   UnlockedKey old;
   if (!LoadPrivateKeyFile(options, old)) return false;
   KeyStore& file = *old.store;
@@ -287,7 +287,7 @@ bool RunOperation(const Options& options) {
     case Operation::GenerateOpenSsh:
       return GenerateKeyPair(options, OpenSSHPrivateV1, kCipher, OpenSSHPublic);
     case Operation::ChangePassphrase:
-      return GiveNewPassphrase(options);
+      return ReplacePassphrase(options);
     case Operation::Export:
       return ExportPublicKey(options);
     case Operation::Convert:
