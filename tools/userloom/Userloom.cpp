@@ -86,8 +86,8 @@ Names ListNames(const UserDatabase& database, bool ofUsers) {
   return names;
 }
 
-// A home depends on the user's name alone. The next user of that name gets the files in it, and the
-// keys there open that user's account.
+// Warns of the home of each name that isn't among `others`. A home depends on the name alone: the
+// next user of that name gets the files in it, and the keys there open that user's account.
 void TellOfHomes(const Names& names, const Names& others, const KovelConfig& config, uint32_t id) {
   for (const VUnicodeString& name : names) {
     VUnicodeString home = config.UserDatabaseHomeDirectory;
