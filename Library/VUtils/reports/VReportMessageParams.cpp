@@ -33,7 +33,7 @@ static std::wstring FillTemplate(uint32_t flags, const MessageModule& module, ui
 // Whatever goes wrong, a report has a text.
 static std::wstring FormatReport(uint32_t flags, const MessageModule& module, uint32_t id,
                                  const VArray<VUnicodeString>& inserts) {
-  if (!(id & kMessageCustomerBit)) {  // an errno
+  if (!(id & kMessageIdBit)) {  // an errno
     try {
       return FillTemplate(flags | kFromSystem, module, id, inserts);
     } catch (const std::exception&) {
