@@ -23,11 +23,11 @@ Status TranslateOpenFlags(uint32_t flags, const KovelConfig& config, OpenRequest
   }
 
   if (has(kText)) request.flags |= open_flag::kTextMode;
-  BlockOthers(config, request);
+  AddBlockFlags(config, request);
   return {};
 }
 
-void BlockOthers(const KovelConfig& config, OpenRequest& request) {
+void AddBlockFlags(const KovelConfig& config, OpenRequest& request) {
   enum Sharing { kNever, kAlways, kUnlessOnlyWriting };
   const int32_t sharing = config.EnableSharingForSFTPOpen;
   const uint32_t access = ExpandGenericAccess(request.access);

@@ -6,4 +6,4 @@
 Status TranslateOpenFlags(uint32_t flags, const KovelConfig& config, OpenRequest& request);
 // Adds the flags that keep others from the open file, unless "Enable Sharing For SFTP Open" lets
 // the client share it. For requests of all versions.
-void BlockOthers(const KovelConfig& config, OpenRequest& request);
+void AddBlockFlags(const KovelConfig& config, OpenRequest& request);

@@ -121,7 +121,7 @@ Status SftpSubsystem::ReadOpenRequest(uint32_t id, SSHPacket& request, OpenReque
     allowed = Status(EOPNOTSUPP);
   }
   if (!allowed) SendStatus(id, SSH_FX_OP_UNSUPPORTED, allowed.GetReport());
-  BlockOthers(*session_->GetConfig(), open);
+  AddBlockFlags(*session_->GetConfig(), open);
   return allowed;
 }
 
