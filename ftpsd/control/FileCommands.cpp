@@ -52,7 +52,7 @@ void FtpCommandProcessor::ProcessMkd() {
   if (argument_.IsEmpty()) return Reply(msg::FtpDirectoryNotMade, Status(ENAMETOOLONG));
   control_->Pause();
   // The client may still be creating the parent folder on another connection.
-  AwaitFolderOf(GetFiles(), argument_, [this, control = control_] {
+  AwaitParentFolder(GetFiles(), argument_, [this, control = control_] {
     if (control->IsClosing()) return;  // and this object may be gone
     MakeDirectory();
     control->Resume();

@@ -39,7 +39,7 @@ class FolderWait final : public VUnknown<IUnknown> {
 
 }  // namespace
 
-void AwaitFolderOf(VirtualFileSystem& files, const VString& path, std::function<void()> then) {
+void AwaitParentFolder(VirtualFileSystem& files, const VString& path, std::function<void()> then) {
   if (!files.IsParentMissing(path)) return then();
   MakeObject<FolderWait>(files, path, std::move(then))->Wait();
 }

@@ -6,4 +6,4 @@
 // that uploads a tree over several connections may still be creating that folder on another one.
 // The wait is short, as some clients create the folder only after a request in it has failed.
 // Meanwhile the session's loop serves other requests.
-void AwaitFolderOf(VirtualFileSystem& files, const VString& path, std::function<void()> then);
+void AwaitParentFolder(VirtualFileSystem& files, const VString& path, std::function<void()> then);

@@ -37,7 +37,7 @@ bool VirtualFileSystem::IsParentMissing(const VString& path) const {
   (void)RunAsAccountOf(at, [&] {
     const Status found = FollowAllLinks(at);
     // Outside the roots a folder never counts as missing: if a new folder's parent is missing,
-    // AwaitFolderOf waits for it, and the delay would tell the client what is really there.
+    // AwaitParentFolder waits for it, and the delay would tell the client what is really there.
     const bool isInside = !at.root || IsWithinRoots(at.target);
     isMissing = found ? at.isNew : found.GetId() == ENOENT && isInside;
   });

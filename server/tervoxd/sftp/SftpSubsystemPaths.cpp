@@ -126,7 +126,7 @@ void SftpSubsystem::AnswerMakeDirectory(uint32_t id, SSHPacket& request) {
   SftpAttrib attributes(version_);
   if (const Status read = ReadAttributes(id, request, attributes); !read) return log(read);
   packets_->DeferReply();
-  AwaitFolderOf(*files_, path, [=, this, self = VUnknownPointer<SftpSubsystem>::Retain(this)] {
+  AwaitParentFolder(*files_, path, [=, this, self = VUnknownPointer<SftpSubsystem>::Retain(this)] {
     files_->CreateDirectory(path, attributes, [=, this, turn = Turn(*this)](const Status& status) {
       log(status);
       SendStatus(id, status);

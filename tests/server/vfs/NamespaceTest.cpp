@@ -363,7 +363,7 @@ TEST_F(NamespaceTest, ANewFolderWaitsForItsParent) {
   const auto timers = MakeObject<VTimerQueue>();
   SetProcessLoop(nullptr, timers.Get());
   int ended = 0;
-  const auto await = [&] { AwaitFolderOf(*files, "/docs/a/b/c", [&ended] { ++ended; }); };
+  const auto await = [&] { AwaitParentFolder(*files, "/docs/a/b/c", [&ended] { ++ended; }); };
   VFileTime now = VGetMonotonicTime();
   TestClock clock(now);
   const auto runFor = [&](int64_t milliseconds) {
