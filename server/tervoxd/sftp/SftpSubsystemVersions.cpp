@@ -11,7 +11,7 @@
 
 using namespace SSH2;
 
-static constexpr uint32_t kOldestVersion = 3, kNewestVersion = 6;
+static constexpr uint32_t kVersionOfOpenSsh = 3, kNewestVersion = 6;
 
 static constexpr char kVersions[] =
     "3,4,5,6,draft-ietf-secsh-filexfer-11@" VENDOR_DOMAIN ",partial-v6@" VENDOR_DOMAIN;
@@ -45,7 +45,7 @@ bool SftpSubsystem::ChooseVersion(uint32_t offered) {
   // OpenSSH's own client knows only version 3. If it seems to offer a newer one, another program is
   // using `ssh` for its connection. This program gets version 3, too: with a newer version it would
   // see question marks in names if it runs without a locale.
-  SetVersion(std::min(offered, knowsVersion4_ ? kNewestVersion : kOldestVersion));
+  SetVersion(std::min(offered, knowsVersion4_ ? kNewestVersion : kVersionOfOpenSsh));
   if (forced == 0) return true;
   if (offered < forced) {
     VReportMessageParams refusal(msg::SftpVersionForced);
