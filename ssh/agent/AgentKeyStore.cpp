@@ -23,7 +23,7 @@ class AgentKeyStore::Listener final : public VUnknown<IAgentSink> {
   const AgentKeys keys_;
 };
 
-// Clone would leave only the key of a certificate.
+// Clone gives only the plain key of a certificate.
 static std::unique_ptr<PublicKey> CopyWhole(const PublicKey& key) {
   if (!dynamic_cast<const OpenSSHCertificate*>(&key)) return key.Clone();
   SSHPacket blob;

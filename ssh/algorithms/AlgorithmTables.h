@@ -49,7 +49,8 @@ const SSH::AlgorithmTables& GetAlgorithmTables();
 
 // These change the tables, while a program starts and before it serves anybody.
 void AddKexAlgorithm(const char* name, const char* display);  // a GSSAPI method, after all others
-void SetHostKeyAvailability(const VStringArray& names);       // enables only these in serverUserKey
-void ResetAlgorithmTables();                                  // takes back both
+// In spite of its name, about the keys of users: enables only these in serverUserKey.
+void SetHostKeyAvailability(const VStringArray& names);
+void ResetAlgorithmTables();  // takes back both
 
 }  // namespace SSH2
