@@ -8,14 +8,14 @@
 
 namespace SSH2 {
 
-// Counts the bytes that a channel's sink has taken, until they are given back to the window: once
-// they are more than half of it, so that the peer gets few messages and never has to stop sending,
+// Counts the bytes that a channel's sink has taken, until the peer may send as many more: once they
+// are more than half the window, so that the peer gets few messages and never has to stop sending,
 // or after a second, as a sign of life on a slow connection.
 class ConsumedData {
  public:
   void Add(size_t bytes) { bytes_ += bytes; }
   // Does nothing without a channel.
-  void GiveBack(IChannel* channel, uint32_t window) {
+  void EnlargeWindowIfDue(IChannel* channel, uint32_t window) {
     if (!channel || bytes_ == 0) return;
     const VFileTime now = VGetMonotonicTime();
     if (last_ == 0) last_ = now;

@@ -46,7 +46,7 @@ class IChannel : public IUnknown {
   virtual void SendEof() = 0;
   virtual void SendSuccess(bool wantReply) = 0;  // to a request
   virtual void SendFailure(bool wantReply) = 0;
-  // Gives received bytes back to the window. More than that enlarges it.
+  // Lets the peer send that many bytes more.
   virtual void AdjustWindow(uint32_t bytes) = 0;
 
   // ---- Ending. ----

@@ -301,11 +301,11 @@ void PacketChannel::FinishReading() {
   }
 }
 
-// GiveBack waits until more than half of this window has been read. GetLocalWindow is only what the
-// peer may still send, so that is a third of the whole window: early enough to keep a connection
-// with a long delay busy.
+// EnlargeWindowIfDue waits until more than half of this window has been read. GetLocalWindow is
+// only what the peer may still send, so that is a third of the whole window: early enough to keep a
+// connection with a long delay busy.
 void PacketChannel::Acknowledge() {
-  if (channel_) consumed_.GiveBack(channel_.Get(), channel_->GetLocalWindow());
+  if (channel_) consumed_.EnlargeWindowIfDue(channel_.Get(), channel_->GetLocalWindow());
 }
 
 void PacketChannel::OnExtendedData(uint32_t type, SSHPacket::Bytes data, SSHPacket& holder) {

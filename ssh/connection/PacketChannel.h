@@ -39,7 +39,7 @@ class IQueueProgress : public IUnknown {
 // channel once every record has been delivered and every reply sent.
 //
 // Input stops while the sink has paused it, has deferred a thousand replies, or several MiB are
-// unsent. Only delivered bytes are returned to the peer's window, so the window bounds the backlog.
+// unsent. The peer may send more only for delivered bytes, so the window bounds the backlog.
 //
 // When the channel closes, the backlog is still delivered, for two seconds at most. If the peer
 // wasn't reading its replies, the backlog is dropped.

@@ -385,7 +385,7 @@ void TcpChannel::OnWrite(void*, SocketStatus status, IBuffer* buffer, uint64_t) 
 
 void TcpChannel::Acknowledge(size_t bytes) {
   written_.Add(bytes);
-  written_.GiveBack(channel_.Get(), window_);
+  written_.EnlargeWindowIfDue(channel_.Get(), window_);
 }
 
 void TcpChannel::OnEof() {

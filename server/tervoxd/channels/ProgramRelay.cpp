@@ -89,7 +89,7 @@ void ProgramRelay::OnCanWrite(int stream) {
 
 void ProgramRelay::ReopenWindow(size_t size) {
   consumed_.Add(size);
-  consumed_.GiveBack(channel_.Get(), window_);
+  consumed_.EnlargeWindowIfDue(channel_.Get(), window_);
 }
 
 void ProgramRelay::EndInput() {

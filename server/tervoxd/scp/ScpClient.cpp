@@ -20,7 +20,7 @@ void ScpClient::WidenWindow(uint32_t size) {
 
 void ScpClient::ReopenWindow(size_t size) {
   consumed_.Add(size);
-  consumed_.GiveBack(channel_.Get(), window_);
+  consumed_.EnlargeWindowIfDue(channel_.Get(), window_);
 }
 
 // ---- Output. ----
