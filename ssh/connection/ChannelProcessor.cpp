@@ -25,7 +25,7 @@ ChannelPointer CreateChannelProcessor(IPacketPump& pump) {
 ChannelProcessor::ChannelProcessor(ConnectionService* service)
     : service_(VUnknownPointer<ConnectionService>::Retain(service)) {}
 
-uint32_t ChannelProcessor::End::GetMaxData() const {
+uint32_t ChannelProcessor::Side::GetMaxData() const {
   return maxPacket - std::min(maxPacket, kDataOverhead);
 }
 
@@ -49,7 +49,7 @@ bool ChannelProcessor::IsUnanswered() const {
   return state_ == State::OpenReceived || state_ == State::CloseWhileAnswering;
 }
 
-void ChannelProcessor::ReadRemoteEnd(SSHPacket& packet) {
+void ChannelProcessor::ReadRemoteSide(SSHPacket& packet) {
   packet.GetUInt32(&remote_.channel);
   packet.GetUInt32(&remote_.window);
   packet.GetUInt32(&remote_.maxPacket);
@@ -57,7 +57,7 @@ void ChannelProcessor::ReadRemoteEnd(SSHPacket& packet) {
       service_->GetPacketPump().ClampMaxPacketSize(std::min(remote_.maxPacket, kLargestPacket));
 }
 
-void ChannelProcessor::SetLocalEnd(uint32_t window, uint32_t maxPacket) {
+void ChannelProcessor::SetLocalSide(uint32_t window, uint32_t maxPacket) {
   local_.window = window;
   local_.maxPacket = maxPacket;
 }
@@ -65,7 +65,7 @@ void ChannelProcessor::SetLocalEnd(uint32_t window, uint32_t maxPacket) {
 SSHPacketPointer ChannelProcessor::Open(const char* type, uint32_t window, uint32_t maxPacket) {
   if (!GetPump() || state_ != State::Created) return {};
   local_.channel = service_->AddChannel(*this, /*isFromPeer=*/false);
-  SetLocalEnd(window, maxPacket);
+  SetLocalSide(window, maxPacket);
   state_ = State::OpenSent;
   const SSHPacketPointer packet = SSHPacket::Message(SSH_MSG_CHANNEL_OPEN);
   packet->PutString(type);
@@ -76,7 +76,7 @@ SSHPacketPointer ChannelProcessor::Open(const char* type, uint32_t window, uint3
 }
 
 void ChannelProcessor::ReadOpen(SSHPacket& open) {
-  ReadRemoteEnd(open);
+  ReadRemoteSide(open);
   local_.channel = service_->AddChannel(*this, /*isFromPeer=*/true);
   state_ = State::OpenReceived;
   Trace(kLevelDetails, L"RECV[remote=%1!u!]: SSH_MSG_CHANNEL_OPEN", remote_.channel);
@@ -94,7 +94,7 @@ void ChannelProcessor::ConfirmOpen(uint32_t window, uint32_t maxPacket) {
   if (!IsUnanswered()) return;
   const bool closes = state_ == State::CloseWhileAnswering;
   if (const IPacketPump* pump = GetPump()) maxPacket = pump->ClampMaxPacketSize(maxPacket);
-  SetLocalEnd(window, maxPacket);
+  SetLocalSide(window, maxPacket);
   state_ = State::Open;
   const SSHPacketPointer packet = CreateMessage(SSH_MSG_CHANNEL_OPEN_CONFIRMATION);
   packet->PutUInt32(local_.channel);
@@ -201,7 +201,7 @@ bool ChannelProcessor::OnPacket(SSHPacket& packet) {
 }
 
 void ChannelProcessor::OnOpenConfirmation(SSHPacket& packet) {
-  ReadRemoteEnd(packet);
+  ReadRemoteSide(packet);
   const bool closes = state_ == State::CloseWhileOpening;
   state_ = State::Open;
   Trace(kLevelDetails, L"RECV[%1!u!]: SSH_MSG_CHANNEL_OPEN", local_.channel);

@@ -70,17 +70,17 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   };
 
   // What one side announced.
-  struct End {
+  struct Side {
     uint32_t channel = 0;
-    uint32_t window = 0;  // bytes that may be sent to this end
+    uint32_t window = 0;  // bytes that may be sent to this side
     uint32_t maxPacket = 0;
 
     uint32_t GetMaxData() const;
   };
 
   bool IsUnanswered() const;
-  void ReadRemoteEnd(SSHPacket& packet);
-  void SetLocalEnd(uint32_t window, uint32_t maxPacket);
+  void ReadRemoteSide(SSHPacket& packet);
+  void SetLocalSide(uint32_t window, uint32_t maxPacket);
 
   void OnOpenConfirmation(SSHPacket& packet);
   void OnOpenFailure(SSHPacket& packet);
@@ -106,7 +106,7 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   VUnknownPointer<ConnectionService> service_;
   VUnknownPointer<IChannelSink> sink_;
   State state_ = State::Created;
-  End local_, remote_;
+  Side local_, remote_;
   size_t unansweredRequests_ = 0;  // of the peer
   bool isEofSent_ = false;
   bool isCloseDelayed_ = false;  // by the sink
