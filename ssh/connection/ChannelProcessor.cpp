@@ -84,7 +84,8 @@ void ChannelProcessor::ReadOpen(SSHPacket& open) {
 
 void ChannelProcessor::OfferOpen(SSHPacket& open) {
   if (remote_.GetMaxData() < kLeastData) {
-    return Refuse(OpenFailure::ConnectFailed, VReportMessageParams(msg::OpenConnectFailed));
+    return RejectOpenAndTellSink(OpenFailure::ConnectFailed,
+                                 VReportMessageParams(msg::OpenConnectFailed));
   }
   const auto sink = sink_;
   if (sink && IsUnanswered()) sink->OnOpenRequest(open);
@@ -132,7 +133,7 @@ static uint32_t GetFailureMessage(OpenFailure reason) {
   }
 }
 
-void ChannelProcessor::Refuse(OpenFailure reason, const VReportMessageParams& text) {
+void ChannelProcessor::RejectOpenAndTellSink(OpenFailure reason, const VReportMessageParams& text) {
   if (!IsUnanswered()) return;
   const auto sink = sink_;
   RejectOpen(reason, text);

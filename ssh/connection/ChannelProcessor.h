@@ -17,8 +17,8 @@ class ChannelProcessor final : public VUnknown<IChannelProcessor> {
   // ---- The peer's open, as the connection deals with it. ----
   void ReadOpen(SSHPacket& open);   // whose type has been read
   void OfferOpen(SSHPacket& open);  // to the sink, which answers it
-  // Rejects the open and tells the sink. Does nothing when the open was answered already.
-  void Refuse(OpenFailure reason, const VReportMessageParams& text);
+  // Does nothing when the open was answered already.
+  void RejectOpenAndTellSink(OpenFailure reason, const VReportMessageParams& text);
 
   // ---- IChannelProcessor. ----
   bool OnPacket(SSHPacket& packet) override;

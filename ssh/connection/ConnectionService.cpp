@@ -136,7 +136,7 @@ void ConnectionService::OnChannelOpen(SSHPacket& open) {
   if (channels >= most) {
     pump_.Trace(kLevelDetails,
                 L"Failing Remote channel open request due to maximum channel limitation");
-    return channel->Refuse(OpenFailure::ConnectFailed, GetLimitMessage(channels));
+    return channel->RejectOpenAndTellSink(OpenFailure::ConnectFailed, GetLimitMessage(channels));
   }
   channel->OfferOpen(open);
 }
@@ -202,8 +202,8 @@ void ConnectionService::ShutDownIfDone() {
 bool ConnectionService::IsIdle() {
   isStopping_ = true;
   for (const auto& channel : GetProcessors()) {
-    channel->Refuse(OpenFailure::AdministrativelyProhibited,
-                    VReportMessageParams(msg::ConnectionClosing));
+    channel->RejectOpenAndTellSink(OpenFailure::AdministrativelyProhibited,
+                                   VReportMessageParams(msg::ConnectionClosing));
     channel->Close(/*detach=*/false, /*sendExitStatus=*/false);
   }
   return IsDone();
