@@ -4,21 +4,21 @@
 
 namespace SSH2 {
 
-static std::map<VString, ChannelSinkFactory>& GetProcessTypes(bool isServer) {
+static std::map<VString, ChannelSinkFactory>& GetProcessWideTypes(bool isServer) {
   static std::map<VString, ChannelSinkFactory> ofServers, ofClients;
   return isServer ? ofServers : ofClients;
 }
 
 void RegisterServerChannelType(const char* type, ChannelSinkFactory factory) {
-  GetProcessTypes(/*isServer=*/true)[type] = std::move(factory);
+  GetProcessWideTypes(/*isServer=*/true)[type] = std::move(factory);
 }
 
 void RegisterClientChannelType(const char* type, ChannelSinkFactory factory) {
-  GetProcessTypes(/*isServer=*/false)[type] = std::move(factory);
+  GetProcessWideTypes(/*isServer=*/false)[type] = std::move(factory);
 }
 
 void ClearChannelTypes() {
-  for (const bool isServer : {false, true}) GetProcessTypes(isServer).clear();
+  for (const bool isServer : {false, true}) GetProcessWideTypes(isServer).clear();
 }
 
 void ChannelService::RegisterChannelType(const char* type, ChannelSinkFactory factory) {
@@ -28,7 +28,7 @@ void ChannelService::RegisterChannelType(const char* type, ChannelSinkFactory fa
 bool ChannelService::BindSink(const VString& type, IPacketPump& pump,
                               IChannelProcessor& channel) const {
   const auto& types =
-      channelTypes_.empty() ? GetProcessTypes(pump.GetTransport().IsServer()) : channelTypes_;
+      channelTypes_.empty() ? GetProcessWideTypes(pump.GetTransport().IsServer()) : channelTypes_;
   const auto found = types.find(type);
   return found != types.end() && found->second(pump.GetSink(), pump, channel);
 }
