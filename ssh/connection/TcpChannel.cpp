@@ -346,7 +346,7 @@ void TcpChannel::OnChannelReceive(SSHPacket::Bytes data, SSHPacket&) {
     const size_t size = std::min(data.size(), buffer.GetCapacity() - buffer.GetDataLength());
     buffer.Append(data.data(), size);
     data = data.subspan(size);
-    if (unwritten_.size() == 1) WriteNext();
+    if (unwritten_.size() == 1) WriteNextOrShutDown();
   }
 }
 
@@ -358,7 +358,7 @@ VUnknownPointer<IBuffer> TcpChannel::GetWriteBuffer() {
   return buffer;
 }
 
-void TcpChannel::WriteNext() {
+void TcpChannel::WriteNextOrShutDown() {
   if (!unwritten_.empty()) {
     socket_->Write(nullptr, unwritten_.front().Get());
   } else if (hasPeerEnded_) {
@@ -379,7 +379,7 @@ void TcpChannel::OnWrite(void*, SocketStatus status, IBuffer* buffer, uint64_t) 
     // before it failed is still on its way to the peer.
     for (const auto& lost : std::exchange(unwritten_, {})) Acknowledge(lost->GetDataLength());
   }
-  WriteNext();
+  WriteNextOrShutDown();
   EndWhatIsDone();
 }
 
@@ -390,7 +390,7 @@ void TcpChannel::Acknowledge(size_t bytes) {
 
 void TcpChannel::OnEof() {
   hasPeerEnded_ = true;
-  if (socket_ && unwritten_.empty()) WriteNext();
+  if (socket_ && unwritten_.empty()) WriteNextOrShutDown();
   EndWhatIsDone();
 }
 

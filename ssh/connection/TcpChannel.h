@@ -123,7 +123,7 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   size_t GetSendableSize() const;
   void SendReceived();
   VUnknownPointer<IBuffer> GetWriteBuffer();
-  void WriteNext();
+  void WriteNextOrShutDown();
   void Acknowledge(size_t bytes);
 
   void OnSocketFailed(const wchar_t* trace, SocketStatus status);
@@ -155,7 +155,7 @@ class TcpChannel final : public VUnknown<Interface::TcpChannel> {
   std::vector<VUnknownPointer<IBuffer>> spare_;  // memory that was used lately is the fastest
   ConsumedData written_;
   bool hasPeerEnded_ = false;
-  // While the rest is written after the channel has ended.
+  // Keeps the process running while the rest is written after the channel has ended.
   std::optional<PendingOutput> pending_;
   VUnknownPointer<IChannelProcessor> unansweredClose_;
 
