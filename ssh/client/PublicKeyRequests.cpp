@@ -144,7 +144,7 @@ void AuthenticatorPublicKey::SignWithStore(const wchar_t* passphrase) {
   SendSignedRequest(signature.GetView());
 }
 
-// Answers the compatibility word that makes the private key sign in the format `format_`.
+// Returns the compatibility word that makes the private key sign in the format `format_`.
 uint32_t AuthenticatorPublicKey::ChooseSignatureFormat() {
   const uint32_t word = key_->GetCompatibilityFlags();
   const VString name = key_->GetAlgorithmName();

@@ -262,7 +262,7 @@ void ChannelProcessor::OnData(SSHPacket& packet) {
   }
 }
 
-// Answers the part of `data` that the window allows. The rest is dropped.
+// Returns the part of `data` that the window allows. The rest is dropped.
 SSHPacket::Bytes ChannelProcessor::TakeFromLocalWindow(SSHPacket::Bytes data) {
   const size_t dropped = data.size() - std::min<size_t>(data.size(), local_.window);
   data = data.first(data.size() - dropped);

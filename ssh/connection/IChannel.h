@@ -33,7 +33,7 @@ class IChannel : public IUnknown {
   virtual void RejectOpen(OpenFailure reason, const VReportMessageParams& text) = 0;
 
   // ---- Sending. ----
-  // Sends as much as the peer's window allows and answers how much that was; the rest is to be sent
+  // Sends as much as the peer's window allows and returns how much that was; the rest is to be sent
   // after OnWindowAdjust. No data of channels appears in traces.
   virtual uint32_t SendData(SSHPacket::Bytes data) = 0;
   virtual uint32_t SendExtendedData(uint32_t type, SSHPacket::Bytes data) = 0;

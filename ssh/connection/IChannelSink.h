@@ -6,7 +6,8 @@
 namespace SSH2 {
 
 // The user of a channel: a session, a subsystem, a forwarded connection. A packet's read position
-// is behind its fixed fields. Packets and data are valid only during the call.
+// is behind its fixed fields. Packets and data are valid only during the call; `holder` is the
+// packet that the data lies in.
 class IChannelSink : public IUnknown {
  public:
   virtual void OnWindowAdjust() = 0;  // more may be sent
@@ -23,7 +24,7 @@ class IChannelSink : public IUnknown {
   // Asked before OnClose when the peer closes first. True: the peer's CLOSE is answered only when
   // the sink calls IChannel::Close, because it still has data to deliver or a request to send.
   virtual bool DelaysClose() const { return false; }
-  // Comes after OnClose if the close was delayed, once nothing leads to the peer any more.
+  // Comes after OnClose if the close was delayed, once nothing more can be sent on the channel.
   virtual void OnChannelGone() {}
   // To be answered with SendSuccess or SendFailure, once.
   virtual void OnRequest(const char* name, bool wantReply, SSHPacket& packet) = 0;
