@@ -4,7 +4,7 @@
 
 namespace SSH2 {
 
-// One attempt at one method of logging in, as the service drives it. It lasts as long as a prompt
+// One attempt at one method of logging in, as the service drives it. It lasts as long as its UI
 // holds it, but acts only while it is the service's current one.
 class Authenticator : public IUnknown {
  public:
@@ -29,9 +29,9 @@ class Authenticator : public IUnknown {
   const VUnknownPointer<ClientAuthenticationService> service_;
 };
 
-// An authenticator with the interface by which its prompt steers it, and further ones.
-template <class ForPrompt, class... Others>
-class AuthenticatorWith : public Authenticator, public ForPrompt, public Others... {
+// An authenticator with the interface by which its UI steers it, and further ones.
+template <class ForUI, class... Others>
+class AuthenticatorWith : public Authenticator, public ForUI, public Others... {
  public:
   using Authenticator::Authenticator;
 

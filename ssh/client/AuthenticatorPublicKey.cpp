@@ -39,7 +39,7 @@ AuthenticatorPublicKey::AuthenticatorPublicKey(ClientAuthenticationService& serv
   pump.GetTransport().GetServerSigAlgs(serverAlgorithms_);
   if (ui->UseAgent() || ui->AddKeysToAgent()) {
     pump.Trace(kLevelLookups, L"[Agent] : Creating SSH Agent interface.");
-    agent_ = CreateAgentClient([prompt = ui_] { return prompt->CreateAgentSocket(); }, &pump);
+    agent_ = CreateAgentClient([ui = ui_] { return ui->CreateAgentSocket(); }, &pump);
   } else {
     pump.Trace(kLevelLookups, L"[Agent] : SSH Agent not configured.");
   }

@@ -22,15 +22,16 @@ namespace {
 using ServicePointer = VUnknownPointer<ClientAuthenticationService>;
 
 template <class Method, class UI>
-VUnknownPointer<Authenticator> Create(ClientAuthenticationService& service, IMethodUI& prompt) {
-  auto* ui = dynamic_cast<UI*>(&prompt);
+VUnknownPointer<Authenticator> Create(ClientAuthenticationService& service, IMethodUI& methodUI) {
+  auto* ui = dynamic_cast<UI*>(&methodUI);
   if (!ui) return {};
   return MakeObject<Method>(service, ui);
 }
 
 struct MethodFactory {
   std::string_view name;  // in the owner's list
-  VUnknownPointer<Authenticator> (*create)(ClientAuthenticationService& service, IMethodUI& prompt);
+  VUnknownPointer<Authenticator> (*create)(ClientAuthenticationService& service,
+                                           IMethodUI& methodUI);
 };
 
 constexpr MethodFactory kMethods[] = {
@@ -192,14 +193,14 @@ void ClientAuthenticationService::PickMethod() {
   }
   for (const VString& name : std::vector(*clientMethods_)) {
     if (name.IsEmpty() || !IsOffered(serverMethods_, name)) continue;
-    if (const auto prompt = ui->CreateMethodUI(name)) return StartMethod(name, *prompt);
+    if (const auto methodUI = ui->CreateMethodUI(name)) return StartMethod(name, *methodUI);
   }
   Disconnect(DisconnectReason::NoMoreAuthMethods, msg::NoLoginMethodLeft);
 }
 
-void ClientAuthenticationService::StartMethod(const VString& name, IMethodUI& prompt) {
+void ClientAuthenticationService::StartMethod(const VString& name, IMethodUI& methodUI) {
   const auto* factory = std::ranges::find(kMethods, std::string_view(name), &MethodFactory::name);
-  if (factory != std::end(kMethods)) method_ = factory->create(*this, prompt);
+  if (factory != std::end(kMethods)) method_ = factory->create(*this, methodUI);
   const auto method = method_;
   if (!method) return Disconnect(DisconnectReason::ByApplication, msg::LoginMethodUnknown);
   methodName_ = name;

@@ -49,12 +49,12 @@ class ClientAuthenticationService final : public Service, public IAuthenticator 
   void OnBanner(SSHPacket& packet);
 
   void PickMethod();
-  void StartMethod(const VString& name, IMethodUI& prompt);
+  void StartMethod(const VString& name, IMethodUI& methodUI);
   bool FinishMethod();
   void DropMethod();
   void Disconnect(DisconnectReason reason, uint32_t message);
 
-  // Owns the pump, which must last as long as a prompt holds the service.
+  // Owns the pump, which must last as long as a UI holds the service.
   const TransportPointer transport_;
   IPacketPump& pump_;
   VUnknownPointer<IAuthenticatorUI> ui_;  // until the log-in is over, either way

@@ -4,8 +4,8 @@
 
 namespace SSH2 {
 
-// How a prompt steers the log-in: from inside the call that asked, or later on the same thread.
-// Calls do nothing once the log-in method has ended.
+// How the program's UI steers the log-in: from inside the call that asked, or later on the same
+// thread. Calls do nothing once the log-in method has ended.
 class IAuthenticator : public IUnknown {
  public:
   virtual void Begin(const wchar_t* user) = 0;
@@ -14,7 +14,7 @@ class IAuthenticator : public IUnknown {
   virtual void Cancel() = 0;          // ends the connection with msg::AuthenticationCanceled
 };
 
-// What the prompts of all methods hear.
+// The program's part in one log-in method: asks the user, or answers from its settings.
 class IMethodUI : public IUnknown {
  public:
   virtual void OnFinished() {}  // the server accepted the method, perhaps as one of several
@@ -32,7 +32,7 @@ class IAuthenticatorUI : public IUnknown {
   virtual VUnknownPointer<IHostKeyUI> CreateHostKeyUI() = 0;
   // The server's text, without control characters but CR, LF and TAB.
   virtual void DisplayBanner(const VUnicodeString& /*text*/) {}
-  virtual void OnAuthenticated() {}
+  virtual void OnAuthenticated() {}    // by a method that has an IMethodUI
   virtual void OnTransportClosed() {}  // before the log-in was done
 };
 

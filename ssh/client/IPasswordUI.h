@@ -12,7 +12,7 @@ class IAuthenticatorPassword : public IAuthenticator {
 };
 
 // Supplies passwords. A status other than 0 says why the last try failed; how often to try is the
-// prompt's to decide.
+// UI's to decide.
 class IPasswordUI : public IMethodUI {
  public:
   virtual void PromptForPassword(const VReportMessageParams& status,

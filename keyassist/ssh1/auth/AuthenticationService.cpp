@@ -18,16 +18,16 @@ using namespace SSH2;
 namespace {
 
 template <class Method>
-VUnknownPointer<Authenticator> Create(AuthenticationService& service, IMethodUI* prompt) {
-  if (auto* ui = dynamic_cast<typename Method::UI*>(prompt)) {
+VUnknownPointer<Authenticator> Create(AuthenticationService& service, IMethodUI* methodUI) {
+  if (auto* ui = dynamic_cast<typename Method::UI*>(methodUI)) {
     return MakeObject<Method>(service, *ui);
   }
   return {};
 }
 
 constexpr struct MethodFactory {
-  std::string_view name;  // as in IAuthenticatorUI::GetAuthenticationMethods
-  VUnknownPointer<Authenticator> (*create)(AuthenticationService& service, IMethodUI* prompt);
+  std::string_view name;  // in the owner's list
+  VUnknownPointer<Authenticator> (*create)(AuthenticationService& service, IMethodUI* methodUI);
 } kMethods[] = {
     {"password", Create<AuthenticatorPassword>},
     {"publickey", Create<AuthenticatorRSA>},

@@ -10,9 +10,8 @@ namespace SSH1 {
 
 class Authenticator;
 
-// The log-in of SSH-1, with the prompts of SSH-2. It names the user, then tries the methods that
-// the transport's owner wants, whatever the server says it has. Then the connection service takes
-// its place.
+// The log-in of SSH-1, with the UIs of SSH-2. It names the user, then tries the owner's methods
+// in order, whatever the server says it has. Then the connection service takes its place.
 class AuthenticationService final : public SSH2::Service, public SSH2::IAuthenticator {
  public:
   AuthenticationService(IPacketPump& pump, SSH2::IAuthenticatorUI& ui);
@@ -49,7 +48,7 @@ class AuthenticationService final : public SSH2::Service, public SSH2::IAuthenti
   VUnknownPointer<Authenticator> DropMethod();
   void OnSuccess();
 
-  const SSH2::TransportPointer transport_;  // keeps `pump_` alive while a prompt holds the service
+  const SSH2::TransportPointer transport_;  // keeps `pump_` alive while a UI holds the service
   IPacketPump& pump_;
   VUnknownPointer<SSH2::IAuthenticatorUI> ui_;  // until the log-in is over, either way
   std::deque<VString> untried_;

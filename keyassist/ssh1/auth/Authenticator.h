@@ -4,7 +4,7 @@
 
 namespace SSH1 {
 
-// One method of logging in, as the service drives it. It lasts as long as a prompt holds it, but
+// One method of logging in, as the service drives it. It lasts as long as its UI holds it, but
 // acts only while it is the service's current one.
 class Authenticator : public IUnknown {
  public:
@@ -16,11 +16,11 @@ class Authenticator : public IUnknown {
   virtual void OnDropped() {}    // it is no longer current
 };
 
-// An authenticator with its prompt, the interface by which the prompt steers it, and further ones.
-template <class Prompt, class ForPrompt, class... Others>
-class AuthenticatorWith : public Authenticator, public ForPrompt, public Others... {
+// An authenticator with its UI, the interface by which that steers it, and further ones.
+template <class MethodUI, class ForUI, class... Others>
+class AuthenticatorWith : public Authenticator, public ForUI, public Others... {
  public:
-  using UI = Prompt;
+  using UI = MethodUI;
 
   AuthenticatorWith(AuthenticationService& service, UI& ui)
       : service_(VUnknownPointer<AuthenticationService>::Retain(&service)),

@@ -5,7 +5,7 @@
 
 namespace SSH1 {
 
-// Sends passwords until one is right or the prompt gives up. SSH-1 can't change one.
+// Sends passwords until one is right or the UI gives up. SSH-1 can't change one.
 class AuthenticatorPassword final
     : public VUnknown<AuthenticatorWith<SSH2::IPasswordUI, SSH2::IAuthenticatorPassword>> {
  public:

@@ -7,7 +7,7 @@
 
 namespace SSH1 {
 
-// Offers RSA keys: the agent's, then those of the files that the prompt names. The server answers a
+// Offers RSA keys: the agent's, then those of the files that the UI names. The server answers a
 // key that it knows with a challenge; only then is the private key unlocked.
 class AuthenticatorRSA final
     : public VUnknown<
