@@ -7,6 +7,7 @@ namespace SSH2 {
 
 namespace {
 
+// For ITransport::SetClientObject: checks the host key, and keeps the UI for the log-in.
 class ClientObject final : public VUnknown<IUnknown>, public HostKeyVerifier {
  public:
   ClientObject(IPacketPump& pump, IAuthenticatorUI* ui)

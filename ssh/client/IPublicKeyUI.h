@@ -18,7 +18,8 @@ class IAuthenticatorPublicKey : public IAuthenticator {
 // identities. A status other than 0 says why the last try failed.
 class IPublicKeyUI : public IMethodUI {
  public:
-  // At the start, to be answered with Begin, and when a key that the server knows can't be used.
+  // At the start, with status 0, to be answered with Begin; later with a failure after which the
+  // method can't go on, usually answered with NextMethod.
   virtual void OnStatus(const VReportMessageParams& status, IAuthenticatorPublicKey* method) = 0;
   virtual bool OffersIdentities() = 0;
   // To be answered with UseKeyStore.
@@ -32,6 +33,7 @@ class IPublicKeyUI : public IMethodUI {
   virtual void ConfirmKeyWarning(const VReportMessageParams& warning,
                                  IAuthenticatorPublicKey* method) = 0;
 
+  // Whether to try the agent's keys, and whether to give the agent each key that has signed.
   virtual bool UseAgent() { return false; }
   virtual bool AddKeysToAgent() { return false; }
   virtual SocketPointer CreateAgentSocket() { return {}; }  // on the transport's event loop
