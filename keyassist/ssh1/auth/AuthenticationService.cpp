@@ -26,7 +26,7 @@ VUnknownPointer<Authenticator> Create(AuthenticationService& service, IMethodUI*
 }
 
 constexpr struct MethodFactory {
-  std::string_view name;  // in the owner's list
+  std::string_view name;  // as in IAuthenticatorUI::GetAuthenticationMethods
   VUnknownPointer<Authenticator> (*create)(AuthenticationService& service, IMethodUI* methodUI);
 } kMethods[] = {
     {"password", Create<AuthenticatorPassword>},

@@ -16,8 +16,8 @@ class ProgramRelay : public ISelectable, public SSH2::IPacketSender {};
 
 // Carries what the client sends to a program's input, and the program's output to the client, as
 // fast as each side takes it. Neither end can block the session or fill its memory: the client may
-// send more only as the program reads, and its output is not read while the client's window or the
-// transport's queue is full.
+// send more only as the program reads, and the program's output is not read while the client's
+// window or the transport's queue is full.
 class ProgramRelay final : public VUnknown<Interface::ProgramRelay> {
  public:
   using Bytes = SSH2::SSHPacket::Bytes;
