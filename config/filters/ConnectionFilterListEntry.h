@@ -40,8 +40,8 @@ class ConnectionFilterListEntry {
   bool IsWholeFamily() const { return network_ && prefix_ == 0 && port_ == 0; }
 
   // Whether the entry is for this client, or for this target of a forwarding. `port` is the
-  // target's, and 0 for a client: an address entry with a port matches that, a name entry with a
-  // port doesn't.
+  // target's, and 0 for a client. An address entry with a port matches clients, too, and a name
+  // entry with a port doesn't.
   bool MatchName(const VString& name, uint16_t port) const;
   bool MatchAddress(const IInternetAddress* address, uint16_t port) const;
   // The whole network, if the entry gives it by another address than its first: 192.168.7.0/24 for

@@ -26,6 +26,7 @@ struct FtpsListenSocketInfo {
   uint32_t GetDataTlsFlags() const { return GetTlsFlags() | tls_flag::kNoSessionTickets; }
 
  private:
+  // An attacker in the network could redirect browsers here.
   uint32_t GetTlsFlags() const { return tlsVersions | tls_flag::kRefuseHttp; }
 };
 

@@ -47,7 +47,7 @@ void AuthorizationProcessor::ValidateAuthorization(Refusal refusal, Done done) {
     case AuthorizationScheme::Basic:
       return AuthorizeByPassword(std::move(decide));
     case AuthorizationScheme::Token:
-    case AuthorizationScheme::ProductScheme:
+    case AuthorizationScheme::ProductScheme:  // a token without a cookie
       return AuthorizeByToken(refusal, std::move(decide));
     case AuthorizationScheme::NoCredentials:
       // The connection stays logged on: a browser leaves the cookie out when it follows a link on

@@ -68,7 +68,7 @@ class AuthorizationProcessor {
   void LogInAndIssueToken(const std::string& userName, const VString& password,
                           const std::string& passwordToken, Done done);
   void AuthorizeByToken(Refusal refusal, Done done);
-  void Adopt(std::function<void(Adoption)> done);  // the log-in that `tokens_` has joined
+  void Adopt(std::function<void(Adoption)> done);  // takes over the log-in of `tokens_`
   void RefuseAnonymous(Refusal refusal);
   void RefuseToken(Refusal refusal, uint32_t forLog, TokenEnd reason = TokenEnd::Unknown);
 

@@ -44,7 +44,7 @@ class RequestProcessor : public VUnknown<IUnknown> {
   void SendContinue(HttpData& data);     // sends a 100 if the client waits for it
   void SendResponse(HttpPacket packet);  // and calls Finish
   void SendEmptyResponse(HttpStatus status, const std::string& entityTag = {});
-  void SendChunk(std::string_view text);  // an empty chunk ends the answer
+  void SendChunk(std::string_view text);  // an empty chunk ends the body; then call Finish
   void Finish();                          // closes the handle as a success, and ends the request
   // Closes the connection in the middle of an answer. After the head, only that can tell the client
   // of a failure.

@@ -24,7 +24,7 @@ bool ClientSyntax::IsNetworkPath(std::string_view path) const {
 bool ClientSyntax::SplitAtRoot(std::string_view path, std::string_view& alias,
                                std::string_view& rest) const {
   bool isFound = false;
-  for (size_t at = 0, end; hasMultipleRoots && at < path.size(); at = end + 1) {
+  for (size_t at = 0, end; hasRootPrefixes && at < path.size(); at = end + 1) {
     end = std::min(path.find('/', at), path.size());
     if (end == at || path[end - 1] != ':') continue;
     if (hasRootsFirstOnly) {
@@ -50,7 +50,7 @@ Status ClientSyntax::MakeAbsolute(VString& path, const VString& base) const {
     return {};
   }
   const bool isRelative = path[0] != '/';
-  if (!isRelative && !hasMultipleRoots) return {};
+  if (!isRelative && !hasRootPrefixes) return {};
   if (base[0] != '/') return Status(ENAMETOOLONG);
 
   const VString joined = path.IsEmpty() ? base : base + VString("/") + path;
@@ -58,7 +58,7 @@ Status ClientSyntax::MakeAbsolute(VString& path, const VString& base) const {
     if (!isRelative) return Status(msg::PathSyntaxIncorrect);
     return MakeAbsolute(path = joined, {});
   }
-  if (!hasMultipleRoots || (isRelative && base == "/")) {
+  if (!hasRootPrefixes || (isRelative && base == "/")) {
     path = NormalizePath(joined);
     return {};
   }
@@ -71,7 +71,7 @@ Status ClientSyntax::MakeAbsolute(VString& path, const VString& base) const {
 }
 
 Status ClientSyntax::ToClientSyntax(VString& path) const {
-  if (!hasMultipleRoots || IsNetworkPath(path)) return {};
+  if (!hasRootPrefixes || IsNetworkPath(path)) return {};
   if (path[0] != '/' || path == "/") return Status(ENAMETOOLONG);
   const std::string_view rest = std::string_view(path).substr(1);
   const size_t slash = rest.find('/');
@@ -81,7 +81,7 @@ Status ClientSyntax::ToClientSyntax(VString& path) const {
 }
 
 Status ClientSyntax::FromClientSyntax(VString& path) const {
-  if (!hasMultipleRoots || IsNetworkPath(path)) return {};
+  if (!hasRootPrefixes || IsNetworkPath(path)) return {};
   const std::string_view text = path;
   const size_t colon = text.find(':'), slash = text.find('/');
   if (text.size() <= 2 || slash == kNowhere || colon > slash) return Status(ENAMETOOLONG);

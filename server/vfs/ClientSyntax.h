@@ -6,7 +6,7 @@
 // notations can be switched on, which no program does yet. Nothing here looks at files.
 // ENAMETOOLONG reaches SFTP clients as «invalid filename».
 struct ClientSyntax {
-  bool hasMultipleRoots = false;   // «docs:/a.txt»; "/" is the top of the current root
+  bool hasRootPrefixes = false;    // «docs:/a.txt»; "/" is the top of the current root
   bool hasRootsFirstOnly = false;  // only a path's first name can be such a root
   bool hasNetworkPaths = false;    // «//host/share» keeps both slashes
 

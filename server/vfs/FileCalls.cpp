@@ -83,15 +83,15 @@ Status OpenDirectory(VirtualFileSystem& files, std::string_view path,
 // Asks the open file for its attributes, as the path may lead to another file by now.
 static Status OpenAsFile(VirtualFileSystem& files, std::string_view path, OpenRequest request,
                          HandlePointer& handle, SSH2::SftpAttrib& attributes,
-                         const Beginning& begin) {
+                         const WhenOpen& whenOpen) {
   std::optional<Status> known;
   request.whenOpen = [&](IFileHandle& file) {
     known = Stat(file, attributes);
-    if (begin && *known && !IsDirectory(attributes)) begin(file);
+    if (whenOpen && *known && !IsDirectory(attributes)) whenOpen(file);
   };
   HandlePointer file;
   if (const Status status = CreateFile(files, path, request, file); !status) return status;
-  if (!known) known = Stat(*file, attributes);  // on another server
+  if (!known) known = Stat(*file, attributes);  // on another server, whenOpen isn't called
   if (*known && IsDirectory(attributes)) known = Status(EISDIR);
   if (*known) {
     handle = std::move(file);
@@ -103,10 +103,10 @@ static Status OpenAsFile(VirtualFileSystem& files, std::string_view path, OpenRe
 }
 
 Status Open(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
-            HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin) {
+            HandlePointer& handle, SSH2::SftpAttrib& attributes, const WhenOpen& whenOpen) {
   // Most paths lead to files, and each question about a path costs two changes of identity. So the
   // path is opened as a file first.
-  const Status opened = OpenAsFile(files, path, request, handle, attributes, begin);
+  const Status opened = OpenAsFile(files, path, request, handle, attributes, whenOpen);
   if (opened) return opened;
   if (const Status status = Stat(files, path, attributes); !status) return status;
   if (!IsDirectory(attributes)) return opened;

@@ -35,11 +35,11 @@ Status OpenDirectory(VirtualFileSystem& files, std::string_view path,
 // Opens a file or a directory. `request` is for a file, which must exist. A failure may change
 // `attributes`.
 //
-// `begin` is called with a local file once its attributes are known, before the process changes
+// `whenOpen` is called with a local file once its attributes are known, before the process changes
 // back from the user to the daemon. HTTPS reads small files there, which saves two more changes.
-using Beginning = std::function<void(IFileHandle&)>;
+using WhenOpen = std::function<void(IFileHandle&)>;
 Status Open(VirtualFileSystem& files, std::string_view path, const OpenRequest& request,
-            HandlePointer& handle, SSH2::SftpAttrib& attributes, const Beginning& begin = {});
+            HandlePointer& handle, SSH2::SftpAttrib& attributes, const WhenOpen& whenOpen = {});
 
 Status DeleteDirectory(VirtualFileSystem& files, std::string_view path);
 Status Rename(VirtualFileSystem& files, std::string_view from, std::string_view to, uint32_t flags);

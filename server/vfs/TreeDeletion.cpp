@@ -57,7 +57,8 @@ Status VirtualFileSystem::TreeDeletion::Run(VirtualFileSystem& files, const Real
   const std::string parent = FindOpenPath(name.GetFolder());
   const Status deleted = deletion.DeleteDirectory(name.GetFolder(), name.GetBareName().c_str());
   failed = FromSystemPath(deletion.GetPosition());
-  // The tree is still there if another process has moved a folder above it.
+  // If another process has moved a folder above the tree, the walk has ended early without a
+  // failure, and the tree is still there.
   return deleted && !LiesAt(name.GetFolder(), parent) ? Status(EACCES) : deleted;
 }
 

@@ -123,7 +123,7 @@ void VirtualFileSystem::NewLink::FindText(const VString& written,
 // Whether the text leads to the file from the folder in which the link really lies. The client may
 // have reached that folder through a link.
 bool VirtualFileSystem::NewLink::LeadsToFile(const VString& text) const {
-  if (files_.syntax_.hasMultipleRoots) return false;
+  if (files_.syntax_.hasRootPrefixes) return false;
   if (!name_.root) return true;
   if (std::string_view(text).starts_with('/')) return false;
   RealPath reached{VCombinePath(VGetDirectoryPart(name_.GetTarget()), text), name_.root};

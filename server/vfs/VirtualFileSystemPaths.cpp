@@ -217,7 +217,7 @@ Status VirtualFileSystem::GetErrorForNewName(const Status& failure, const VStrin
 // the system. But ".." at the beginning of a relative path, and in a remote root, shortens the path
 // as text.
 Status VirtualFileSystem::ResolveDotDot(VString& path, const VString& base) const {
-  if (syntax_.hasMultipleRoots || syntax_.hasNetworkPaths) return {};
+  if (syntax_.hasRootPrefixes || syntax_.hasNetworkPaths) return {};
   std::string_view folder, rest;
   while (SplitAtParent(path, folder, rest)) {
     if (path.length() > PATH_MAX) return Status(ENAMETOOLONG);

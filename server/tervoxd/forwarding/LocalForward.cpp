@@ -98,18 +98,18 @@ void LocalForward::LookUpTarget() {
 //   denies a domain             the names of each of the target's addresses, for the same reason
 void LocalForward::AskFilters() {
   const std::span filters(session_->GetPortForwardFilterList().GetEntries());
-  const auto isUndecided = [](const Target& target) { return !target.isAllowed; };
+  const auto isUndecided = [](const Target& target) { return !target.verdict; };
   for (; position_ < filters.size() && std::ranges::any_of(targets_, isUndecided); ++position_) {
     const ConnectionFilterListEntry& filter = filters[position_];
     if (LookUpFor(filter)) return;
     for (Target& target : targets_) {
-      if (target.isAllowed || !Matches(filter, target)) continue;
-      target.isAllowed = filter.IsAllow();
+      if (target.verdict || !Matches(filter, target)) continue;
+      target.verdict = filter.IsAllow();
       if (!filter.IsAllow() && refusedBy_ == 0) refusedBy_ = position_ + 1;
     }
     deniedAddresses_.reset();
   }
-  std::erase_if(targets_, [](const Target& target) { return !target.isAllowed.value_or(false); });
+  std::erase_if(targets_, [](const Target& target) { return !target.verdict.value_or(false); });
   if (targets_.empty()) {
     return Refuse(OpenFailure::AdministrativelyProhibited, topic::kForward,
                   MakeMessage(msg::PortForwardFiltered).With(std::to_string(refusedBy_)));
@@ -149,7 +149,7 @@ bool LocalForward::LookUpFor(const ConnectionFilterListEntry& filter) {
     LookUpDeniedHost(filter.GetName());
   } else {
     const auto target = std::ranges::find_if(
-        targets_, [](const Target& each) { return !each.isAllowed && !each.names; });
+        targets_, [](const Target& each) { return !each.verdict && !each.names; });
     if (target == targets_.end()) return false;
     LookUpNamesOf(*target);
   }

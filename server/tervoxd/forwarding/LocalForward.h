@@ -21,7 +21,7 @@ class LocalForward final : public VUnknown<SSH2::ITcpChannelSink> {
   // One of the host's addresses.
   struct Target {
     AddressPointer address;
-    std::optional<bool> isAllowed = {};              // once a filter has decided
+    std::optional<bool> verdict = {};  // whether a filter allows it; empty before one decides
     std::optional<std::vector<VString>> names = {};  // from a reverse look-up, once it was made
   };
 
