@@ -1,4 +1,4 @@
-// Words as they stand in a byte stream, at any address.
+// Words of 32 or 64 bits as they stand in a byte stream, at any address.
 
 #pragma once
 

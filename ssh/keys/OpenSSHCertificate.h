@@ -22,7 +22,7 @@ class OpenSSHCertificate final : public PublicKey {
   bool ImportBlob(SSHPacket& blob) override;
   void GetBlob(SSHPacket& out) const override;
   int GetBitSize() const override { return key_->GetBitSize(); }
-  void SetCertificateMode(bool on) override { showsCertificate_ = on; }  // on from the start
+  void SetCertificateMode(bool on) override { showsCertificate_ = on; }  // see PublicKey
   const PublicKey& GetPlainKey() const override { return *key_; }
   bool Verify(SSHPacket::Bytes data, SSHPacket::Bytes signature) override;
 

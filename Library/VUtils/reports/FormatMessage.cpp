@@ -17,7 +17,7 @@ static std::wstring WideTemplate(uint32_t* flags, const MessageModule& module, u
   if (!(*flags & format_flags::kFromSystem)) return module.Find(id);
 
   std::wstring text = SystemText(id);
-  if (!(*flags & format_flags::kWidthMask)) text += L'\n';
+  if (!(*flags & format_flags::kSingleLine)) text += L'\n';
   *flags &= ~format_flags::kFromSystem;
   *flags |= format_flags::kIgnoreInserts;
   return text;

@@ -42,7 +42,7 @@ class TextFormatter {
  public:
   TextFormatter(VBasicString<C>& out, uint32_t flags, FormatArguments arguments)
       : out_(out),
-        singleLine_((flags & format_flags::kWidthMask) != 0),
+        singleLine_((flags & format_flags::kSingleLine) != 0),
         ignoreInserts_((flags & format_flags::kIgnoreInserts) != 0),
         arguments_(arguments) {}
 

@@ -17,10 +17,9 @@
 // or is a number where text is asked for or the reverse, gives nothing. Bytes that the locale can't
 // decode come into wide text as those of file names do (Encoding.h), so formatting never fails.
 namespace format_flags {
-inline constexpr uint32_t kWidthMask = 0xFF;  // not 0: line breaks of the template become spaces
-inline constexpr uint32_t kSingleLine = 255;
+inline constexpr uint32_t kSingleLine = 0xFF;      // line breaks of the template become spaces
 inline constexpr uint32_t kIgnoreInserts = 0x200;  // inserts are copied as they stand
-inline constexpr uint32_t kFromSystem = 0x1000;    // the identifier is an errno
+inline constexpr uint32_t kFromSystem = 0x1000;  // for FormatMessage.h: the identifier is an errno
 }  // namespace format_flags
 
 std::string VFormatTextArgs(uint32_t flags, const char* text, FormatArguments arguments);

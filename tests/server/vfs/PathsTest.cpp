@@ -197,9 +197,9 @@ TEST_F(RootsTest, AnUnrestrictedUserHasTheSystemsPaths) {
 }
 
 TEST(PathSyntaxTest, KnowsRootsWithColonsAndNetworkPaths) {
-  constexpr ClientSyntax kRoots{.hasMultipleRoots = true};
-  constexpr ClientSyntax kFirst{.hasMultipleRoots = true, .hasRootsFirstOnly = true};
-  constexpr ClientSyntax kNetwork{.hasMultipleRoots = true, .hasNetworkPaths = true};
+  constexpr ClientSyntax kRoots{.hasRootPrefixes = true};
+  constexpr ClientSyntax kFirst{.hasRootPrefixes = true, .hasRootsFirstOnly = true};
+  constexpr ClientSyntax kNetwork{.hasRootPrefixes = true, .hasNetworkPaths = true};
   const struct {
     ClientSyntax syntax;
     const char *path, *base, *absolute;  // null for a syntax error
@@ -234,7 +234,7 @@ TEST_F(RootsTest, ServesOtherNotationsOfRoots) {
   AddRoot("docs");
   AddRoot("other");
   Begin();
-  files->SetClientSyntax({.hasMultipleRoots = true});
+  files->SetClientSyntax({.hasRootPrefixes = true});
   EXPECT_EQ(Write("other:/a", open_flag::kCreateNew), 0u);
   EXPECT_EQ(Run([&](auto done) { files->CreateLink("other:/link", "a", true, done); }), 0u);
   files->FindCanonicalPath(

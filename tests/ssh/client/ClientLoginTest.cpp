@@ -48,14 +48,14 @@ struct ClientLoginTest : testing::Test {
   ScriptedUser& user = *login.user;
 };
 
-TEST_F(ClientLoginTest, TriesMethodsInItsOwnOrderAndASuccessfulOneLast) {
+TEST_F(ClientLoginTest, TriesMethodsInItsOwnOrderAndAPartlySuccessfulOneLast) {
   const std::string offered = "password,hostbased,keyboard-interactive";
   user.methods = "keyboard-interactive,publickey,password,password";
   Start(offered);
   EXPECT_TRUE(HasSent("keyboard-interactive"));
   Refuse(offered, /*isPartial=*/true);
   EXPECT_TRUE(HasSent("password"));
-  EXPECT_EQ(login.padding, 32 - strlen("typed"));
+  EXPECT_EQ(login.padding, 32 - strlen("typed"));  // hides the length
   Refuse(offered);
   EXPECT_TRUE(HasSent("keyboard-interactive"));
   Refuse(offered);
@@ -93,7 +93,7 @@ TEST_F(ClientLoginTest, RemembersAnInteractiveAnswerUntilItIsRefused) {
 TEST_F(ClientLoginTest, AnswersNoPromptsAndEndsAtMissingOnes) {
   Start("keyboard-interactive");
   Say(SSH_MSG_USERAUTH_INFO_REQUEST, Strings({"a\33", "", ""}) + "\0\0\0\0"s);
-  EXPECT_EQ(login.sent, "\75\0\0\0\0"s);
+  EXPECT_EQ(login.sent, char(SSH_MSG_USERAUTH_INFO_RESPONSE) + "\0\0\0\0"s);
   Say(SSH_MSG_USERAUTH_INFO_REQUEST,
       Strings({"b", "", ""}) + "\0\0\0\2"s + Strings({"one"}) + '\0');
   EXPECT_EQ(user.shown, L"a ");
