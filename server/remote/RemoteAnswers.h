@@ -15,7 +15,7 @@ SSH2::SftpChannel::StatSink ToStatSink(AttribCompletion done, uint32_t version);
 
 // A program with these bits would run as the account with which the daemon logs in to the server,
 // or with its group. So clients can't set them on files.
-constexpr uint32_t kIdentityBits = S_ISUID | S_ISGID;
+constexpr uint32_t kSetIdBits = S_ISUID | S_ISGID;
 
 // Paths are UTF-8 in this daemon. A server that doesn't use UTF-8 gets the bytes that a local
 // file's name would have. ToServerPath returns false, with the last error set, if a path has no

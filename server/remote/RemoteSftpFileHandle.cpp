@@ -141,7 +141,7 @@ void RemoteSftpFileHandle::SendAttributes(const SSH2::SftpAttrib& attributes,
     };
   }
   SSH2::SftpAttrib wanted = attributes;
-  wanted.permissions &= ~kIdentityBits;
+  wanted.permissions &= ~kSetIdBits;
   file_->GetChannel().FSetStat(*file_, wanted, ToStatusSink(Later(std::move(done))));
 }
 

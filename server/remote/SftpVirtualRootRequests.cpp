@@ -82,7 +82,7 @@ void SftpVirtualRootConnection::CreateFile(const VString& path, OpenRequest requ
   if (disposition > open_flag::kTruncateExisting) return done(Status(EINVAL), {});
   const uint32_t flags =
       disposition | (IsOnlyAppending(request.access) ? +open_flag::kAppendAtomic : 0);
-  request.attributes.permissions &= ~kIdentityBits;
+  request.attributes.permissions &= ~kSetIdBits;
 
   Submit(path, FinalLink::Followed, std::move(done), [=, this](const VString& there, auto opened) {
     const bool mayWrite = IsCreating(flags) || IsEmptying(flags) || IsWriting(request.access);
@@ -171,7 +171,7 @@ void SftpVirtualRootConnection::SetStat(const VString& path, const SftpAttrib& a
                       if (!found) return answer(ToStatus(report));
                       const bool isFolder = found->type == SftpFileType::Directory;
                       SftpAttrib changes = wanted;
-                      if (!isFolder) changes.permissions &= ~kIdentityBits;
+                      if (!isFolder) changes.permissions &= ~kSetIdBits;
                       if (isFolder && keepsFolderAccess) changes.DropAccess();
                       change(changes);
                     });
