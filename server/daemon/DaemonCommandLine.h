@@ -15,7 +15,7 @@ enum class RunMode {
 struct DaemonCommandLine {
   VUnicodeString configPath{L"/usr/local/etc/tervoxd_config"};
   RunMode mode = RunMode::Daemon;
-  bool usesProfileStore = false;  // the settings are in a tree, not in a text file
+  bool usesProfileStore = false;  // `configPath` is a folder with a tree of .ini files
 
   // False if there is nothing to run: `error` then has a message that shows the usage.
   bool Parse(VArgumentList& arguments, const wchar_t* program, IReportMessageParams& error);
