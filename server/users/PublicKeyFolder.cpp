@@ -181,8 +181,8 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
     hasRefused_ = true;
     return false;
   }
-  // After FollowLinks, the path leads to the file itself. A link in its place would be new and
-  // unchecked.
+  // In the guarded folder of an internal user, links are refused. After FollowLinks, the path leads
+  // to the file itself, and a link in its place would be new and unchecked.
   const bool mayBeLink = !place_.IsGuarded() && !checksLinks;
   if (!OpenUserFile(pathToOpen, file, status, mayBeLink ? 0 : O_NOFOLLOW)) {
     error_.Reset(static_cast<uint32_t>(VGetLastError()));
