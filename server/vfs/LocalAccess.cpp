@@ -87,7 +87,7 @@ int OpenNameByName(std::string_view path, int flags, mode_t mode) {
   return -1;
 }
 
-// openat2(2) never follows the links in /proc that stand for descriptors.
+// With either rule, openat2(2) follows no link in /proc that stands for a descriptor.
 int Open(const char* path, int flags, mode_t mode, Links links) {
   open_how how = {};
   how.flags = static_cast<unsigned>(flags);
