@@ -11,7 +11,7 @@ std::string_view GetMimeTypeForPath(std::string_view path) {
       {".css", "text/css"},     {".png", "image/png"},  {".gif", "image/gif"},
       {".ico", "image/x-icon"},
   };
-  const std::string_view extension = VGetExtension(path, true);
+  const std::string_view extension = VGetExtension(path, /*withDot=*/true);
   for (const auto& known : kTypes) {
     if (Str::EqualsNoCase(extension, known.extension)) return known.type;
   }
