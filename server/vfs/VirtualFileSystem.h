@@ -213,7 +213,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   Status FollowLinks(RealPath& at, Expected expected) const;
   Status FollowStepByStep(const VString& path, Expected expected, RealPath& at) const;
   PathWalk WalkPath(const VString& path) const;
-  bool BeginsInChroot(std::string_view link) const;
+  bool IsRelativeToChroot(std::string_view link) const;
   bool IsMisled(const PathWalk& walk) const;
   uid_t FindSharedAccount() const;
   bool IsWithinRoots(std::string_view target) const;

@@ -197,7 +197,7 @@ void VirtualFileSystem::ReadLink(const VString& path, PathCompletion done) {
 void VirtualFileSystem::ShowLinkText(const RealPath& link, const VString& text,
                                      const PathCompletion& done) const {
   const bool isShownAsItIs = !link.root || !std::string_view(text).starts_with('/');
-  if (isShownAsItIs || BeginsInChroot(text)) return done({}, text);
+  if (isShownAsItIs || IsRelativeToChroot(text)) return done({}, text);
   VString target = NormalizePath(text);
   if (IsLocal(link)) {
     Status status = RealToClientPath(target, link.root);

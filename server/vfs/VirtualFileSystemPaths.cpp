@@ -109,7 +109,7 @@ Status VirtualFileSystem::FollowStepByStep(const VString& path, Expected expecte
 PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
   PathWalk walk(path, [this](const VString& reached) { return IsShown(reached); });
   if (!chroot_.IsEmpty()) {
-    walk.SetTop(chroot_, [this](const VString& link) { return BeginsInChroot(link); });
+    walk.SetTop(chroot_, [this](const VString& link) { return IsRelativeToChroot(link); });
   }
   walk.FollowAll();
   return walk;
@@ -117,7 +117,7 @@ PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
 
 // Whether an absolute link begins in the user's home, as it does for a chrooted user's own
 // programs. A link that names the home by its real path doesn't.
-bool VirtualFileSystem::BeginsInChroot(std::string_view link) const {
+bool VirtualFileSystem::IsRelativeToChroot(std::string_view link) const {
   if (chroot_.IsEmpty() || !link.starts_with('/') || IsPathWithin(link, chroot_)) return false;
   const VUnicodeString home = session_.GetUser()->GetHomeDirectory(/*create=*/false);
   return !IsPathWithin(link, VUnicodeToUTF8(home));
