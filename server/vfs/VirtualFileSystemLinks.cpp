@@ -137,8 +137,8 @@ void VirtualFileSystem::NewLink::CreateHard(const StatusCompletion& done) {
   Status allowed = Check();
   // The file's own name counts, too: through the link, a client could write a file that it may not
   // write by that name.
-  RealPath written = file_;
-  if (allowed) allowed = files_.CheckOpenedName(written, msg::CreateLink);
+  RealPath checked = file_;
+  if (allowed) allowed = files_.CheckOpenedName(checked, msg::CreateLink);
   if (!allowed) return done(allowed);
 
   const StatusCompletion created = LogBefore(done);
@@ -164,8 +164,8 @@ Status VirtualFileSystem::NewLink::AddLocalName() {
 
 // Both names of the file must lie in the same roots: through a hard link in another root, the user
 // could read what others write to the file later, past the rights of its own root. Within one root,
-// the link keeps a file that others delete, and keeps them from moving it to another root. So it
-// takes the right to delete the file.
+// the link keeps a file that others delete, and files with several hard links can't be moved to
+// another root. So it takes the right to delete the file.
 bool VirtualFileSystem::NewLink::MayAddName() const {
   return files_.HasRights(name_, root_right::kCreateLink) &&
          files_.HasRights(file_, root_right::kReadFile | root_right::kDeleteFile) &&
