@@ -176,14 +176,14 @@ bool PublicKeyFolder::MoveTo(const VUnicodeString& name) {
   struct stat status;
   VString contents;
   VUnicodeString pathToOpen = place_.GetPath(name);
-  const bool checksLinks = !place_.IsGuarded() && checks_.checksFolders;
+  const bool checksLinks = !place_.ForbidsLinks() && checks_.checksFolders;
   if (checksLinks && !FollowLinks(pathToOpen)) {
     hasRefused_ = true;
     return false;
   }
-  // In the guarded folder of an internal user, links are refused. After FollowLinks, the path leads
-  // to the file itself, and a link in its place would be new and unchecked.
-  const bool mayBeLink = !place_.IsGuarded() && !checksLinks;
+  // After FollowLinks, the path leads to the file itself. A link in its place would be new and
+  // unchecked.
+  const bool mayBeLink = !place_.ForbidsLinks() && !checksLinks;
   if (!OpenUserFile(pathToOpen, file, status, mayBeLink ? 0 : O_NOFOLLOW)) {
     error_.Reset(static_cast<uint32_t>(VGetLastError()));
   } else if (!S_ISREG(status.st_mode)) {

@@ -42,7 +42,7 @@ bool PublicKeyFolderEditor::SaveKey(const SSH2::PublicKey& key) {
   const VUnicodeString name = GetKeyFileName(key);
   const VUnicodeString path = VCombinePath(folder_, name);
   const KeyFolderPlace& place = folder.GetPlace();
-  if (VFileStatus(place.GetPath(name).c_str(), /*noFollow=*/place.IsGuarded()).Exists()) {
+  if (VFileStatus(place.GetPath(name).c_str(), /*noFollow=*/place.ForbidsLinks()).Exists()) {
     return Fail(VReportMessageParams(msg::PublicKeyFileNameTaken).With(name));
   }
   const auto file = SSH2::CreateKeyFileByFormat(SSH2::KeyFileFormat::StandardPublic, path.c_str());
@@ -55,7 +55,7 @@ bool PublicKeyFolderEditor::SaveKey(const SSH2::PublicKey& key) {
 // then renamed.
 bool PublicKeyFolderEditor::EditFile(const KeyFolderPlace& place, const VUnicodeString& name,
                                      SSH2::KeyStore& file, Edit edit, const SSH2::PublicKey& key) {
-  if (!place.IsGuarded()) return (file.*edit)(key);
+  if (!place.ForbidsLinks()) return (file.*edit)(key);
   uint64_t number;
   if (!ReadSystemRandom(&number, sizeof number)) {
     file.SetLastError(VReportMessageParams(VGetLastError()));
@@ -78,7 +78,7 @@ bool PublicKeyFolderEditor::RemoveFrom(const PublicKeyFolder& folder, const SSH2
   if (EditFile(place, name, file, &SSH2::KeyStore::RemoveKey, key)) return true;
   // KeyStore deletes a file that loses its last key. For the random name that fails with ENOENT, so
   // the file itself is deleted here.
-  if (!place.IsGuarded() || file.GetLastError() != ENOENT) return false;
+  if (!place.ForbidsLinks() || file.GetLastError() != ENOENT) return false;
   if (VDeleteFile(place.GetPath(name).c_str()) || VGetLastError() == ENOENT) return true;
   file.SetLastError(VReportMessageParams(VGetLastError()));
   return false;
