@@ -54,7 +54,7 @@ async function choose(uploads, signal) {
   if (answer === "skip") return uploads.filter((upload) => !replacing.includes(upload));
   for (const upload of replacing) {
     upload.replaces = answer === "confirm";
-    upload.isTaken = answer === "number";
+    upload.needsOtherName = answer === "number";
   }
   return uploads;
 }
@@ -63,7 +63,7 @@ async function choose(uploads, signal) {
 // try: since the first one, somebody else may have put a file there.
 export async function start(uploads) {
   const signal = loginSignal();
-  for (const upload of uploads) upload.replaces = upload.isTaken = false;
+  for (const upload of uploads) upload.replaces = upload.needsOtherName = false;
   try {
     const chosen = await choose(uploads, signal);
     if (signal.aborted) throw signal.reason ?? connectionLost();  // old browsers keep no reason

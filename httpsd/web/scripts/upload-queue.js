@@ -1,9 +1,9 @@
 // Sends uploads one after the other. An upload is
-// {base, path, file, replaces, isTaken, state, sent, note}:
+// {base, path, file, replaces, needsOtherName, state, sent, note}:
 // - `base`: the folder that was open when the user added it
 // - `file`: an empty folder has none
 // - `replaces`: whether it may replace a file that has its name
-// - `isTaken`: whether something else is known to have its name: the upload then gets another name
+// - `needsOtherName`: whether something that it may not replace is known to have its name
 // - `state`: "waiting", "running", "done", "failed" or "cancelled"
 
 import { findLoginWhenReachable } from "./account.js";

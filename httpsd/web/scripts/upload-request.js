@@ -3,8 +3,8 @@
 import { addNumber, lastOf, parentOf, toBytes } from "./paths.js";
 import { Status, connectionLost, createFolder, isFile, readRefusal, request } from "./server.js";
 
-// Doesn't use FormData, which changes quotes and line ends in a name, and can't send the bytes of a
-// folder's name.
+// Doesn't use FormData, which changes quotes and line ends in a name, and can't send the name of a
+// folder if it isn't valid UTF-8.
 function makeBody({ path, file }) {
   const boundary = crypto.getRandomValues(new Uint32Array(4)).join("-");
   const head = (parameters) =>
@@ -59,7 +59,7 @@ async function sendFile(upload, signal, update) {
   }
   const { path } = upload;
   for (let number = 2; ; ++number) {
-    if (!upload.isTaken) {
+    if (!upload.needsOtherName) {
       try {
         return await postFile(upload, signal, update);
       } catch (error) {
@@ -67,7 +67,7 @@ async function sendFile(upload, signal, update) {
       }
     }
     const next = addNumber(path, number);
-    update({ path: next, isTaken: await exists(next, signal), sent: 0 });
+    update({ path: next, needsOtherName: await exists(next, signal), sent: 0 });
   }
 }
 
