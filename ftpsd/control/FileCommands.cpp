@@ -84,7 +84,7 @@ void FtpCommandProcessor::ProcessDele() {
   if (status || cause.empty()) {
     return ReplyOutcome(status, msg::FtpFileDeleted, msg::FtpFileNotDeleted);
   }
-  // Only the log has the cause: whether the root's or the file system's permissions refused.
+  // Only the log has the cause: whether the virtual root or the file system refused.
   VReportMessageParams reply(msg::FtpFileNotDeleted);
   AddInsert(reply, status);
   control_->Send(encoding_.FormatReply(reply));

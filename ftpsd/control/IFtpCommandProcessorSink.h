@@ -26,7 +26,7 @@ struct FtpsListenSocketInfo {
   uint32_t GetDataTlsFlags() const { return GetTlsFlags() | tls_flag::kNoSessionTickets; }
 
  private:
-  // An attacker in the network could redirect browsers here.
+  // An attacker in the network could redirect browsers here from a web site with this certificate.
   uint32_t GetTlsFlags() const { return tlsVersions | tls_flag::kRefuseHttp; }
 };
 

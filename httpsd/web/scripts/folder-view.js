@@ -18,7 +18,7 @@ const STATES = {
 const STATE_OF_STATUS = { [Status.forbidden]: "refused", [Status.notFound]: "missing" };
 
 const view = byId("folder");
-let top = ROOT;
+let top = ROOT;  // the topmost folder that the user may see
 let loading = new AbortController();
 let visit = new AbortController();
 
