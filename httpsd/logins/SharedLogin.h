@@ -44,7 +44,7 @@ struct SharedLogin {
   bool outlivesConnections = false;
   // From then on, no other connection can take over a log-in by password: the password must be
   // checked again. 0 for other log-ins.
-  time_t passwordExpiry = 0;
+  time_t passwordRecheckTime = 0;
   uint32_t idleSeconds = 0;  // how long the log-in may be idle; 0: no limit
   time_t lastActivity = 0;
   time_t hardExpiry = 0;  // the log-in ends then, even if it is in use

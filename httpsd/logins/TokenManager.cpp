@@ -110,7 +110,7 @@ uint32_t TokenManager::IssueToken(bool outlivesConnections, const std::string& p
   if (token.empty()) return msg::RandomSourceFailed;
   std::optional<SharedLogin> login = DescribeLogin(*session_, outlivesConnections);
   if (!login) return ENAMETOOLONG;
-  if (!passwordToken.empty()) login->passwordExpiry = login->lastActivity + kPasswordSeconds;
+  if (!passwordToken.empty()) login->passwordRecheckTime = login->lastActivity + kPasswordSeconds;
   hold_ = cache_.AddToken(token, *login, getpid(), ended_);
   if (hold_) token_ = token;
   ReportEnded();

@@ -275,10 +275,10 @@ void VGlobalTokenCache::RemoveConnection(pid_t process, EndedList& ended, Leavin
   TokenRecord* const record = tables.GetRecord(*connection);
   if (!record) return;
   SharedLogin& login = record->login;
-  if (login.passwordExpiry != 0 && why != Leaving::Closed) {
+  if (login.passwordRecheckTime != 0 && why != Leaving::Closed) {
     login.outlivesConnections = why == Leaving::ForAnotherLogin;
     if (login.outlivesConnections) {
-      login.hardExpiry = std::min(login.hardExpiry, login.passwordExpiry);
+      login.hardExpiry = std::min(login.hardExpiry, login.passwordRecheckTime);
     }
   }
   if (login.outlivesConnections) return;

@@ -53,8 +53,9 @@ class VGlobalTokenCache {
   // RemoveConnection removes the process's connection from its log-in. It is called by the process
   // itself, and by the master when the process has ended. ForAnotherLogin means that the connection
   // changes to another log-in, as when a proxy sends another user's request. A log-in by password
-  // that is left in this way stays valid without a connection, at most until its passwordExpiry.
-  // The log-in ends earlier if it is idle, or if a connection that uses it logs off.
+  // that is left in this way stays valid without a connection, at most until its
+  // passwordRecheckTime. The log-in ends earlier if it is idle, or if a connection that uses it
+  // logs off.
   enum class Leaving { Closed, LoggedOff, ForAnotherLogin };
   void RemoveConnection(pid_t process, EndedList& ended, Leaving why = Leaving::Closed);
 

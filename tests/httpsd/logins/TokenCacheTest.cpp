@@ -108,7 +108,7 @@ TEST_F(TokenCacheTest, ALogInHasOneAddressOfEachFamily) {
 // A proxy's connection leaves a log-in when it sends another user's request.
 TEST_F(TokenCacheTest, ALogInByPasswordWaitsForTheNextConnectionAnHourAtMost) {
   using Leaving = VGlobalTokenCache::Leaving;
-  const SharedLogin login = {.passwordExpiry = kStart + 3600, .hardExpiry = kStart + 100'000};
+  const SharedLogin login = {.passwordRecheckTime = kStart + 3600, .hardExpiry = kStart + 100'000};
   ASSERT_TRUE(cache_.AddToken(Token(1), login, 1, ended_));
   EXPECT_FALSE(cache_.TakeToken(Token(1), 2, ended_));
   cache_.RemoveConnection(1, ended_, Leaving::ForAnotherLogin);
@@ -123,7 +123,7 @@ TEST_F(TokenCacheTest, ALogInByPasswordWaitsForTheNextConnectionAnHourAtMost) {
 }
 
 TEST_F(TokenCacheTest, ALogInByPasswordThatLogsOffAfterAnHourHasNotExpired) {
-  const SharedLogin login = {.passwordExpiry = kStart + 3600, .hardExpiry = kStart + 100'000};
+  const SharedLogin login = {.passwordRecheckTime = kStart + 3600, .hardExpiry = kStart + 100'000};
   ASSERT_TRUE(cache_.AddToken(Token(1), login, 1, ended_));
   SetTime(3601);
   cache_.RemoveConnection(1, ended_, VGlobalTokenCache::Leaving::LoggedOff);
