@@ -24,12 +24,13 @@ static std::string BuildSecurityPolicy(bool secure, bool allowInlineStyles) {
   return policy;
 }
 
-HttpPacket::HttpPacket(HttpStatus status, bool secure, bool allowInline) : status_(status) {
+HttpPacket::HttpPacket(HttpStatus status, bool secure, bool allowInlineStyles) : status_(status) {
   constexpr size_t kUsualFields = 13;
   fields_.reserve(kUsualFields);
   AddHeader(Group::General, "Date", FormatHttpDate(VTime::Now().GetTime()));
   AddHeader(Group::Response, "Cache-Control", "private, no-cache");
-  AddHeader(Group::Response, "Content-Security-Policy", BuildSecurityPolicy(secure, allowInline));
+  AddHeader(Group::Response, "Content-Security-Policy",
+            BuildSecurityPolicy(secure, allowInlineStyles));
   AddHeader(Group::Response, "Cross-Origin-Resource-Policy", "same-origin");
   AddHeader(Group::Response, "Permissions-Policy",
             "bluetooth=(), camera=(), display-capture=(), microphone=()");

@@ -17,8 +17,8 @@ std::string BuildSetCookieValue(std::string_view name, std::string_view value, b
 // security headers, which every response has. Headers are sent group by group, each sorted by name.
 class HttpPacket {
  public:
-  // `allowInline` permits styles within the page. Scripts within it are always permitted.
-  HttpPacket(HttpStatus status, bool secure, bool allowInline = false);
+  // Scripts within the page are always permitted, styles only with `allowInlineStyles`.
+  HttpPacket(HttpStatus status, bool secure, bool allowInlineStyles = false);
 
   enum class Group { General, Response, Entity };
   void AddHeader(Group group, std::string_view name, std::string value);
