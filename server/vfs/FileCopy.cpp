@@ -40,7 +40,7 @@ static Status BeginReplacingByCopy(const struct stat& source, VFile& file, Repla
 
 Status CopyOpenFile(VFile& source, const struct stat& status, const CopyTarget& target,
                     const IClientSession& session) {
-  if (const Status isWhole = BeginDownload(source); !isWhole) return isWhole;
+  if (const Status begun = BeginDownload(source); !begun) return begun;  // still being uploaded
   VFile copy;
   copy.AttachDescriptor(openat(target.folder, target.name,
                                O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, target.mode));

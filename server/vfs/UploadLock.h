@@ -29,7 +29,7 @@ bool LockForUpload(const VFile& file);  // false if another session has the lock
 enum class UploadState { None, Alive, Dead };
 UploadState FindUpload(const VFile& file);
 
-// Takes the lock for a client that reads the whole file. Fails with msg::FileBeingUploaded.
+// Takes the lock to send or copy the whole file. Fails with msg::FileBeingUploaded.
 Status BeginDownload(const VFile& file);
 
 // The old file whose place a new one will take.
