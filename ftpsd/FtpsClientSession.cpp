@@ -92,7 +92,7 @@ void FtpsClientSession::FinishLogin(const LoginResult& result) {
   switch (result.outcome) {
     case LoginOutcome::NameDenied:
     case LoginOutcome::BadSubconfiguration:
-      // FtpUserDenied ends the connection, unless the client may go on with a password.
+      // For FtpUserDenied, the processor closes the connection unless a password may still follow.
       return deny(msg::FtpUserDenied, msg::FtpUserDeniedReply);
     // After LoginDenied and ServiceDenied, the client gets the same reply as for a wrong password.
     case LoginOutcome::LoginDenied:

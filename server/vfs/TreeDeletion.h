@@ -6,7 +6,7 @@
 // first failure. If another user has deleted a member meanwhile, that is no failure.
 class VirtualFileSystem::TreeDeletion : private TreeWalk {
  public:
-  // `failed` gets the member that couldn't be deleted, as in VirtualFileSystem::DeleteTree.
+  // `failed` gets the member that couldn't be deleted, as «/a/b» below `top`.
   static Status Run(VirtualFileSystem& files, const RealPath& top, VString& failed);
 
  private:
