@@ -2,7 +2,7 @@
 
 #include "httpsd/methods/RequestProcessor.h"
 
-// PUT: creates or opens the file when the head has come, and writes the body as it arrives.
+// PUT: begins an upload when the head has come, and writes the body as it arrives.
 class PutProcessor final : public RequestProcessor {
  public:
   explicit PutProcessor(IRequestProcessorSink& sink) : RequestProcessor(sink) {}
