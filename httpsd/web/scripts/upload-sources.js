@@ -12,7 +12,7 @@ let preparing = 0;
 // Macs write "ü" as a "u" and two dots. Other systems would show two files of one name.
 const placeIn = (folder, path) => join(folder, fromText(path.normalize()).slice(1));
 
-// `gather` gets the path of the open folder, and returns the files with their paths in it.
+// `gather` gets the path of the open folder, and returns the files with their new full paths.
 async function upload(gather) {
   const base = currentFolder();
   ++preparing;
