@@ -35,7 +35,7 @@ Status VirtualFileSystem::RunAsAccountOf(const RealPath& at,
   const UserPointer user = session_.GetUser();
   if (!user || !user->Exists()) return Status(EACCES);
 
-  const bool isNested = std::exchange(isServing_, true);
+  const bool isNested = std::exchange(isRunningAsAccount_, true);
   if (IsLocal(at)) {
     RunAsUser(*user, work);
   } else {
@@ -43,14 +43,14 @@ Status VirtualFileSystem::RunAsAccountOf(const RealPath& at,
   }
   if (isNested) return {};
 
-  isServing_ = false;
+  isRunningAsAccount_ = false;
   const auto answers = std::exchange(answers_, {});
   for (const auto& answer : answers) RunAsSelf(answer);
   return {};
 }
 
 void VirtualFileSystem::Answer(std::function<void()> answer) const {
-  if (!isServing_) return RunAsSelf(answer);
+  if (!isRunningAsAccount_) return RunAsSelf(answer);
   answers_.push_back(std::move(answer));
 }
 

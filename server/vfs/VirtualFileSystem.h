@@ -282,7 +282,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // The folder that the programs of a chrooted user have as "/", if it is the user's only root.
   VString chroot_;
   VString defaultDirectory_;                            // a virtual path
-  mutable bool isServing_ = false;                      // within RunAsAccountOf
+  mutable bool isRunningAsAccount_ = false;             // within RunAsAccountOf
   mutable std::vector<std::function<void()>> answers_;  // run when RunAsAccountOf ends
 };
 

@@ -63,7 +63,7 @@ Status VirtualFileSystem::MakeVirtualPath(VString& clientPath, const VString& ba
 // ---- Where the links in a path lead. ----
 
 Status VirtualFileSystem::FollowLinks(RealPath& at, Expected expected) const {
-  assert(isServing_);  // else the daemon would look, which may see more than the user
+  assert(isRunningAsAccount_);  // else the daemon would look, which may see more than the user
   if (!at.root) return {};
   if (!IsLocal(at)) return ResolveBackslashes(GetBackEnd(at), GetRoot(at)->directory, at.path);
 
