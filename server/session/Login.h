@@ -14,7 +14,7 @@ enum class LoginOutcome {
   WrongPassword,
   BadSubconfiguration,  // the user's file can't be read or has an error: the session must end
   Unavailable,  // temporarily: /etc/nologin exists, or PAM fails to start or to open a session
-  // By PAM, or because the account can't be found. From LogIn and AdoptLogin also by "Deny Root".
+  // By PAM, or because the account can't be found. If no password is checked, also by "Deny Root".
   AccountRefused,
   // By "Deny Root", the user's own connection filters, or the log-in right of "Access Control". The
   // client gets the answer to a wrong password: any other would tell it that the password is right.

@@ -89,8 +89,8 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
   // All state that depends on the user name. SetUserName replaces it as a whole.
   struct Identity {
     VUnicodeString givenName;  // as the client sent it
-    // The account's own name, as a directory may know one account by several. Without an account,
-    // the given name, cut for the log.
+    // The account's own name, as LDAP may know one account by several. Without an account, the
+    // given name, cut for the log.
     VUnicodeString name;
     bool isLookedUp = false;
     std::array<struct stat, 3> systemFiles = {};  // /etc/passwd, shadow and group at the look-up

@@ -23,8 +23,8 @@ struct FileTransfer {
   // A file opened to be read, without a byte being read, counts as an empty download.
   bool IsDownload() const { return bytesSent > 0 || (!isUpload && canRead); }
 
-  // Why the upload has failed, for triggers; 0 for a success. `reason` is that of
-  // FileSystemHandle::Close. If the client has also read the file to its end, `lastError` may be
+  // Why the upload has failed, for triggers; 0 for a success. `reason` tells why the transfer was
+  // cut short, or is 0. If the client has also read the file to its end, `lastError` may be
   // msg::EndOfFile, which is no failure.
   uint32_t GetUploadError(uint32_t reason) const {
     return lossError ? lossError : !reachedEnd && lastError ? lastError : reason;
