@@ -8,6 +8,7 @@ Channel::Channel(ISocket& socket) : plain_(SocketPointer::Retain(&socket)), top_
 }
 
 void Channel::StartTls(OpenSSL::VCertificate& certificate, uint32_t flags, ISslSocket* resumable) {
+  // After CCC, the client may send AUTH again. Then the TLS socket is there already.
   if (!tls_) tls_ = CreateSslServerSocket(plain_.Get(), &certificate, flags);
   SetThrottle(nullptr);  // reads and writes go through TLS now
   tls_->SetSslSink(this);
