@@ -42,6 +42,7 @@ class HttpProcessor : public virtual IHttpExchange, private IHttpConnectionSink 
 
   uint64_t GetIdleSeconds() const;
   virtual std::optional<uint32_t> GetIdleTimeout();  // in seconds, if there is one
+  // Called for each log event of the session before it is written. May change its topic.
   virtual void AdjustLogEvent(VLogEvent&) const {}
 
   // IReportingSink
