@@ -64,7 +64,7 @@ void RunAsSelf(const std::function<void()>& function) {
 
 void RunWithUidOf(IUser& user, const std::function<void()>& function) {
   const uid_t uid = user.GetUid();
-  if (impersonated) return RunAsUser(user, function);  // the scope below ends as the daemon
+  if (impersonated) return RunAsUser(user, function);  // Scope always goes back to the daemon
   if (uid == process_groups::GetOwnUser() && userFileSizeLimit == RLIM_INFINITY) return function();
 
   class Scope {
