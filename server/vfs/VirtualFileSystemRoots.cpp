@@ -159,8 +159,10 @@ void VirtualFileSystem::RootSetup::ChooseDefaultDirectory(const VString& home) {
     return;
   }
   const VString real = VUnicodeToUTF8(session_.GetUser()->GetHomeDirectory(/*create=*/true));
-  const bool isInHome = home.IsEmpty() && files_.SetDefaultDirectory(real, false);
-  if (!isInHome && !files_.SetDefaultDirectory("/", true)) files_.defaultDirectory_.Empty();
+  const bool isInHome = home.IsEmpty() && files_.SetDefaultDirectory(real, /*isVirtual=*/false);
+  if (!isInHome && !files_.SetDefaultDirectory("/", /*isVirtual=*/true)) {
+    files_.defaultDirectory_.Empty();
+  }
 }
 
 // ---- One root. ----
