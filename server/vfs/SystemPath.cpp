@@ -28,7 +28,8 @@ VString FromSystemPath(std::string_view native) {
 }
 
 // Bytes that the user's own locale can't decode may together be a character in UTF-8. Then
-// VFileNameToPeer refuses the name, and it is sent in the server's own UTF-8.
+// VFileNameToPeer refuses the name, and the peer gets it with these bytes escaped, as the server
+// keeps it.
 VString ToPeerPath(const VString& path) {
   std::string bytes;
   return IsPlain(path) || !VFileNameToPeer(PathToText(path), bytes) ? path : VString(bytes);

@@ -5,8 +5,9 @@
 
 #include "Library/VUtils/text/VBasicString.h"
 
-// Paths are UTF-8 within the server, and bytes on disk and for clients and other servers. A name
-// that doesn't decode keeps its bytes (see Encoding.h), so that two names never become one.
+// Paths are UTF-8 within the server. A system path is what the disk has, in the locale's encoding;
+// a peer path is what clients and other servers that speak UTF-8 send and get. Bytes that don't
+// decode are kept (see Encoding.h), so that two names never become one.
 
 // False, with the last error msg::NoUnicodeMapping, for a path that can't be encoded.
 bool ToSystemPath(const VString& path, std::string& native);
