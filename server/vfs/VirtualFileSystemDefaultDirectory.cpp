@@ -19,11 +19,11 @@ Status VirtualFileSystem::GetDefaultDirectory(VString& path) const {
 }
 
 Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtual) {
-  const VString clientPath = isVirtual ? ToClientPath(path) : path;
-  VString directory = clientPath;
+  const VString given = isVirtual ? ToClientPath(path) : path;
+  VString directory = given;
   const ClientSyntax syntax = isVirtual ? syntax_ : ClientSyntax();
   if (!syntax.MakeAbsolute(directory, {})) return Status(msg::PathSyntaxIncorrect);
-  if (isVirtual && IsTopDirectory(clientPath)) {
+  if (isVirtual && IsTopDirectory(given)) {
     defaultDirectory_ = directory;
     return {};
   }
@@ -31,7 +31,7 @@ Status VirtualFileSystem::SetDefaultDirectory(const VString& path, bool isVirtua
   RealPath at{directory};
   Status status;
   if (isVirtual) {
-    status = VirtualToRealPath(clientPath, at);
+    status = VirtualToRealPath(given, at);
   } else if (!isUnrestricted_) {
     status = FollowOnBackEnd(at);
     directory = at.path;
