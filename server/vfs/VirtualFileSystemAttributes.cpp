@@ -57,7 +57,7 @@ void VirtualFileSystem::SetStat(const VString& path, SSH2::SftpAttrib attributes
            if (!found) return done(found);
            if (attributes.SetsAccess() && IsSharedRoot(at)) return done(Status(EACCES));
            RealPath file = at;
-           if (attributes.Has(SSH2::sftp_attr::kSize)) {
+           if (attributes.Has(SSH2::sftp_attr::kSize)) {  // changes the content, like an upload
              if (const Status allowed = CheckOpenedName(file, msg::CreateFile); !allowed)
                return done(allowed);
            }
