@@ -55,6 +55,8 @@ class IClientSession : public IHasSessionId {
   // Whether the user has logged in before, over another connection. /etc/nologin stops only new
   // log-ins.
   virtual bool IsLoginAdopted() const { return false; }
+  // With `maximumReached`, fires the triggers for a failure that ends the session, else those for
+  // each failure.
   virtual void FireAuthenticationFailedTriggers(bool maximumReached) = 0;
   virtual TriggerQueue& GetTriggerQueue() = 0;
   virtual TriggerFileTransferredList& GetTransferredFiles() = 0;
