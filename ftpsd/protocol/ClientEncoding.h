@@ -12,9 +12,9 @@ class ClientEncoding {
   void SetUtf8(bool isUtf8) { isUtf8_ = isUtf8; }
 
   VString Decode(const VString& text) const;  // makes UTF-8 of what the client sends
-  // A client that speaks UTF-8 sees the names on disk decoded in the locale of the user's
-  // .tervoxrc, the server in the daemon's. So paths also need PathFromUserLocale after Decode, and
-  // PathToUserLocale before they are sent.
+  // Paths also need PathFromUserLocale after Decode, and PathToUserLocale before they are sent.
+  // Both return UTF-8, and change a path only if the client speaks UTF-8 and the user's .tervoxrc
+  // names a locale.
   VString PathFromUserLocale(const VString& decoded) const;
   VString PathToUserLocale(const VString& path) const;
   // A password in the encoding that PAM and the user database expect. Empty if it can't be
