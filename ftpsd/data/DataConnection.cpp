@@ -31,7 +31,7 @@ void DataConnection::OnWrite(void*, SocketStatus status, IBuffer*, uint64_t byte
   if (owner_) owner_->OnWritten(status, bytes);
 }
 
-void DataConnection::Leave() {
+void DataConnection::CloseAfterClient() {
   constexpr size_t kUnusedDataSize = 64 * 1024;
   owner_ = nullptr;
   if (hasClientEnded_) return CloseAfterWrites();

@@ -26,10 +26,10 @@ class DataConnection final : public Channel {
   bool HasCloseAlert() const { return hasCloseAlert_; }  // whether the client has sent TLS's alert
 
   void EndData() { (void)GetSocket().Shutdown(SHUT_WR); }  // tells the client that it has all data
-  // Both end the calls to the owner. Leave keeps the connection open until the client has closed
-  // its side: if the server closed while the client still sends, the system would reset the
-  // connection, and the client could lose data.
-  void Leave();
+  // Both end the calls to the owner. CloseAfterClient waits until the client has closed its side:
+  // if the server closed while the client still sends, the system would reset the connection, and
+  // the client could lose data.
+  void CloseAfterClient();
   void Abort();  // closes at once
 
  private:
@@ -38,7 +38,7 @@ class DataConnection final : public Channel {
   void OnWrite(void*, SocketStatus status, IBuffer*, uint64_t bytes) override;
   void OnCloseNotify() override { hasCloseAlert_ = true; }
 
-  Owner* owner_;  // null after Leave or Abort
+  Owner* owner_;  // null after CloseAfterClient or Abort
   bool hasCloseAlert_ = false;
   bool isReading_ = false;
   bool hasClientEnded_ = false;

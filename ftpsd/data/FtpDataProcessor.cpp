@@ -138,7 +138,7 @@ void FtpDataProcessor::EndTransfer(uint32_t reply, Status status) {
   // the reason in the reply.
   const bool mayBeSending = isUpload && reply == msg::FtpTransferFailed;
   if (reply == msg::FtpTransferComplete || mayBeSending) {
-    connection->Leave();
+    connection->CloseAfterClient();
   } else {
     connection->Abort();
   }
