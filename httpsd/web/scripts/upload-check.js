@@ -22,8 +22,9 @@ async function readKinds(folder) {
 // Returns the uploads that would replace a file, as far as the user may see which files there are.
 async function findReplacing(uploads) {
   const folders = new Map();
-  // Looks from `base` downwards, and asks only for folders that are there: the server counts a
-  // request for a file as a download, and one for a missing path as a failed download.
+  // Looks downwards from `base`, which the user had open, and asks only for folders that are there:
+  // the server counts a request for a file as a download, and one for a missing path as a failed
+  // download.
   async function findKind({ path, base }) {
     const folder = parentOf(path);
     if (folder !== base) {

@@ -3,7 +3,7 @@
 // - `base`: the folder that was open when the user added it
 // - `file`: an empty folder has none
 // - `replaces`: whether it may replace a file that has its name
-// - `needsOtherName`: whether something that it may not replace is known to have its name
+// - `needsOtherName`: whether its name is known to be taken on the server: it then gets another one
 // - `state`: "waiting", "running", "done", "failed" or "cancelled"
 
 import { findLoginWhenReachable } from "./account.js";
