@@ -78,7 +78,7 @@ void HttpHeaders::ParseLine(std::string_view line) {
 
 static bool HasWeight(std::string_view parameters) {
   const size_t at = parameters.find("q=");
-  if (at == parameters.npos) return true;
+  if (at == parameters.npos) return true;  // the weight is then 1
   const std::string_view number = Str::Trim(parameters.substr(at + 2, sizeof "0.001" - 1));
   double weight = 0;
   std::from_chars(number.data(), number.data() + number.size(), weight);
@@ -155,7 +155,8 @@ bool HttpHeaders::GetsBasicChallenge(std::string_view query) const {
   return !Find("Upgrade-Insecure-Requests") && !Find("Origin");
 }
 
-// Comparing "Host" with "Origin" wouldn't do: a proxy may have changed "Host".
+// "same-site" means another host or port of the same domain. Comparing "Host" with "Origin"
+// wouldn't do: a proxy may have changed "Host".
 bool HttpHeaders::IsFromOtherSite() const {
   return Has("Sec-Fetch-Site", "same-site") || Has("Sec-Fetch-Site", "cross-site");
 }

@@ -46,7 +46,7 @@ void PropPatchProcessor::ProcessRequest(const XmlNode* root) {
   answer_.OpenResponse(file_calls::ToClient(path_), IsDirectory(attributes));
   Apply(*properties);
   sink_.Log(topic::kHttps, msg::PropPatchCalled, GetUserName(), path_);
-  (void)SendMultiStatus();  // can't fail, as the answer is complete
+  (void)SendMultiStatus();  // only AddMore can fail, and there is no more to add
 }
 
 void PropPatchProcessor::Apply(const std::vector<const XmlNode*>& properties) {
