@@ -20,7 +20,7 @@ class VServerUnix : public VServer {
 
   void SetRunMode(RunMode mode) { runMode_ = mode; }
 
-  // Creates the event loop, loads the configuration and calls RegisterServices. Returns 0 or the
+  // Creates the event loop, reloads the configuration and calls RegisterServices. Returns 0 or the
   // failure's message.
   uint32_t Start();
   // Listens, calls `onServing` and serves until RequestExit. Returns only in the master: the

@@ -96,7 +96,8 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   VirtualFileSystem* files_;  // null after Disconnect
   const VirtualRoot::Remote settings_;
   const VString directory_;  // the directory in settings_, expanded for this user
-  const std::shared_ptr<VString> knownRoot_ = std::make_shared<VString>();  // see CheckLinks
+  // Where the directory's links lead, as the first CheckLinks has found.
+  const std::shared_ptr<VString> knownRoot_ = std::make_shared<VString>();
   const VUnicodeString product_;
   RemoteRootLog log_;
   const RemoteOutage outage_;

@@ -48,7 +48,8 @@ class LocalFileHandle : public IFileHandle {
   // The client has opened the file without emptying it. If its first write is at offset 0, it
   // replaces the file all the same.
   bool mayBeReplacing_ = false;
-  // Where the client's data ends. Known only with OpenRequest::keepsContent.
+  // Set only with OpenRequest::keepsContent: where the client's data ends. Close cuts off the old
+  // content behind it.
   std::optional<uint64_t> writtenEnd_;
   ReplacedFile replaced_;  // if this has a name, Close gives it to the open file
 };

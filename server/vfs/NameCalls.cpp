@@ -23,6 +23,7 @@ int Rename(const HeldName& from, const HeldName& to) {
   return renameat(from.GetFolder(), from.GetName(), to.GetFolder(), to.GetName());
 }
 
+// If the name ended in "/", the system would follow a link all the same.
 int StatName(const HeldName& name, struct stat& status) {
   return Retry([&] {
     return fstatat(name.GetFolder(), name.GetBareName().c_str(), &status, AT_SYMLINK_NOFOLLOW);
