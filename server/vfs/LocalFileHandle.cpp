@@ -134,11 +134,10 @@ void LocalFileHandle::Read(std::span<uint8_t> buffer, uint64_t offset, Counting 
 // scp replaces a file, but opens it without emptying it. lftp opens it the same way to resume an
 // upload. Only the offset of the first write shows what the client does.
 Status LocalFileHandle::BeginWriting(uint64_t offset) {
-  Status status;
   if (std::exchange(mayBeReplacing_, false) && offset == 0) {
-    RunAsOpener([&] { status = BeginReplacing(file_, Resuming::Possible, replaced_); });
+    RunAsOpener([&] { begun_ = BeginReplacing(file_, Resuming::Possible, replaced_); });
   }
-  return status;
+  return begun_;
 }
 
 void LocalFileHandle::WriteData(SSH2::SSHPacket::Bytes data, uint64_t offset,
@@ -236,8 +235,8 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
   const bool hasSize = attributes.Has(SSH2::sftp_attr::kSize);
   SSH2::SftpAttrib allowed = attributes;
   owner_->DropFolderAccess(file, allowed);
-  Status status;
-  if (hasSize && WouldHideLoss(attributes.size)) status = Status(transfer_.lossError);
+  Status status = hasSize ? begun_ : Status();
+  if (hasSize && status && WouldHideLoss(attributes.size)) status = Status(transfer_.lossError);
   if (status) RunAsOpener([&] { status = Status::FromSystemResult(allowed.ApplyToFile(file)); });
   if (status && hasSize) transfer_.gap.OnResized(attributes.size);
   // An upload is a success even if its mode or times can't be set.

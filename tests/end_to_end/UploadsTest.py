@@ -29,14 +29,12 @@ class Upload:
 
 class Sftp(Upload):
     def begin(self, test):
-        transport = paramiko.Transport(("127.0.0.1", test.ssh_daemon.port))
-        test.addCleanup(transport.close)
-        transport.connect(username=self.user.name, password=self.user.password)
-        self.file = self.open(transport.open_sftp_client())
+        self.file = self.open(test.connect_ssh(self.user).open_sftp_client(), self.name)
         self.file.write(b"a" * HALF)
 
-    def open(self, client):
-        return client.open(self.name, "w")
+    @staticmethod
+    def open(client, name):
+        return client.open(name, "w")
 
     def finish(self):
         try:
@@ -51,19 +49,17 @@ class Sftp(Upload):
 class ScpBySftp(Sftp):
     """Like scp without -O, which doesn't truncate the old file."""
 
-    def open(self, client):
+    @staticmethod
+    def open(client, name):
         flags = paramiko.sftp.SFTP_FLAG_WRITE | paramiko.sftp.SFTP_FLAG_CREATE
-        _, answer = client._request(paramiko.sftp.CMD_OPEN, self.name, flags,
+        _, answer = client._request(paramiko.sftp.CMD_OPEN, name, flags,
                                     paramiko.SFTPAttributes())
         return paramiko.SFTPFile(client, answer.get_binary(), "w")
 
 
 class Scp(Upload):
     def begin(self, test):
-        transport = paramiko.Transport(("127.0.0.1", test.ssh_daemon.port))
-        test.addCleanup(transport.close)
-        transport.connect(username=self.user.name, password=self.user.password)
-        self.channel = transport.open_session()
+        self.channel = test.connect_ssh(self.user).open_session()
         self.channel.exec_command(f"scp -t {self.name}")
         self.channel.sendall(f"C0644 {2 * HALF} x\n".encode() + b"a" * HALF)
 
@@ -120,6 +116,12 @@ class UploadsTest(ftps.FtpsTest):
         self.ssh_daemon = self.start(options)
         self.ftp_daemon = self.start(options, ftps.Ftpsd)
         self.https_daemon = self.start(options + webdav.WRITING, https.Daemon)
+
+    def connect_ssh(self, user):
+        transport = paramiko.Transport(("127.0.0.1", self.ssh_daemon.port))
+        self.addCleanup(transport.close)
+        transport.connect(username=user.name, password=user.password)
+        return transport
 
     def open_https(self, user=None):
         client = https.Client(self.https_daemon, https.basic(user or self.user))
@@ -258,7 +260,13 @@ class UploadsTest(ftps.FtpsTest):
         self.assertEqual(put(), 423)
         self.assertRaises(OSError, Sftp, self, "/file", other)
         self.assertRaisesRegex(ftplib.error_temp, "450", Ftps, self, "/file", other)
+        file = ScpBySftp.open(self.connect_ssh(other).open_sftp_client(), "/file")
+        for offset in 0, 1:  # scp sends several writes before it reads the first answer
+            file.seek(offset)
+            self.assertRaises(OSError, file.write, b"b")
+        self.assertRaises(OSError, file.truncate, 1)
         self.assertTrue(upload.finish())
+        self.assertTrue(self.read("/file") == b"a" * 2 * HALF)
         self.assertEqual(put(), 204)
         self.assertTrue(self.read("/file") == WHOLE)
         self.assertEqual(os.stat(self.home + "/file").st_ino, inode)
