@@ -3,8 +3,8 @@
 #include "CommonCrypto/EncryptedStringKey.h"
 
 // Makes the memory through which the processes of a daemon agree on one key for their protected
-// strings. Every program calls it before its first fork; further calls do nothing. False leaves
-// each process with a key of its own.
+// strings (VEncryptedString). Every program calls it before its first fork; further calls do
+// nothing. False leaves each process with a key of its own.
 bool InitializeProtectedStrings();
 
 // That key. Null when it can't be made; the next call tries again.

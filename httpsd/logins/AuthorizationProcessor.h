@@ -44,7 +44,8 @@ class AuthorizationProcessor {
   void ParseAuthorization(const HttpHeaders& headers);
   void ResetForRequest();  // to be called at the end of each request
 
-  // With Quiet, the caller answers if a browser has no credentials, or if the token is refused.
+  // With Quiet, `done` may get false though the client has got no answer: if a browser has no
+  // credentials, or if the token is refused. The caller then answers.
   enum class Refusal { Answered, Quiet };
   void ValidateAuthorization(Refusal refusal, Done done);
   // Whether the request's cookie has an invalid token. False while the connection is logged on.

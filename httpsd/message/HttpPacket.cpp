@@ -7,36 +7,36 @@
 #include "httpsd/message/IReportingSink.h"
 #include "httpsd/text/HttpDate.h"
 
-std::string BuildSetCookieValue(std::string_view name, std::string_view value, bool secure) {
+std::string BuildSetCookieValue(std::string_view name, std::string_view value, bool isSecure) {
   // Browsers accept cookies with this prefix only if they are marked as secure.
-  secure |= name.starts_with("__Host-");
+  isSecure |= name.starts_with("__Host-");
   return std::string(name).append("=").append(value).append("; Path=/; SameSite=strict; HttpOnly") +
-         (secure ? "; Secure" : "");
+         (isSecure ? "; Secure" : "");
 }
 
-static std::string BuildSecurityPolicy(bool secure, bool allowInlineStyles) {
+static std::string BuildSecurityPolicy(bool hasTls, bool allowInlineStyles) {
   std::string policy =
       allowInlineStyles ? "default-src 'self' 'unsafe-inline'" : "default-src 'self'";
   policy +=
       "; script-src 'self' 'unsafe-inline'; img-src 'self'; connect-src 'self'"
       "; frame-ancestors 'none'";
-  if (secure) policy += "; upgrade-insecure-requests";
+  if (hasTls) policy += "; upgrade-insecure-requests";
   return policy;
 }
 
-HttpPacket::HttpPacket(HttpStatus status, bool secure, bool allowInlineStyles) : status_(status) {
+HttpPacket::HttpPacket(HttpStatus status, bool hasTls, bool allowInlineStyles) : status_(status) {
   constexpr size_t kUsualFields = 13;
   fields_.reserve(kUsualFields);
   AddHeader(Group::General, "Date", FormatHttpDate(VTime::Now().GetTime()));
   AddHeader(Group::Response, "Cache-Control", "private, no-cache");
   AddHeader(Group::Response, "Content-Security-Policy",
-            BuildSecurityPolicy(secure, allowInlineStyles));
+            BuildSecurityPolicy(hasTls, allowInlineStyles));
   AddHeader(Group::Response, "Cross-Origin-Resource-Policy", "same-origin");
   AddHeader(Group::Response, "Permissions-Policy",
             "bluetooth=(), camera=(), display-capture=(), microphone=()");
   AddHeader(Group::Response, "Referrer-Policy", "no-referrer");
   AddHeader(Group::Response, "X-Content-Type-Options", "nosniff");
-  if (secure) {
+  if (hasTls) {
     AddHeader(Group::Response, "strict-transport-security", "max-age=31536000; includeSubDomains");
   }
 }

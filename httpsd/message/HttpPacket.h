@@ -11,14 +11,16 @@
 
 class IReportingSink;
 
-std::string BuildSetCookieValue(std::string_view name, std::string_view value, bool secure);
+// `isSecure`: whether the client uses TLS, if only to a proxy.
+std::string BuildSetCookieValue(std::string_view name, std::string_view value, bool isSecure);
 
 // The head of a response, and a body that goes out with it. The constructor adds the date and the
 // security headers, which every response has. Headers are sent group by group, each sorted by name.
 class HttpPacket {
  public:
   // Scripts within the page are always permitted, styles only with `allowInlineStyles`.
-  HttpPacket(HttpStatus status, bool secure, bool allowInlineStyles = false);
+  // `hasTls`: whether this connection has TLS.
+  HttpPacket(HttpStatus status, bool hasTls, bool allowInlineStyles = false);
 
   enum class Group { General, Response, Entity };
   void AddHeader(Group group, std::string_view name, std::string value);

@@ -64,7 +64,8 @@ bool Jail::Open(const std::string& home) {
   return Hold(-1);
 }
 
-// Takes all files of the machine from the process except the current folder, which becomes «/home».
+// Takes all files of the machine from the process except the current folder, which is «/home»
+// until Enter makes it «/».
 // chroot alone isn't enough: a process gets out if its working directory is moved out of the jail,
 // or if it is sent the descriptor of a folder outside.
 static bool LeaveMachine() {

@@ -27,6 +27,6 @@ class DirectoryReader {
   Status status_;
 };
 
-// Walks through trees with more levels fail with ELOOP: mounts can make a cycle, and each level
-// holds a handle.
+// How many levels of a tree a walk may go down. Below them it fails with ELOOP: mounts can make a
+// cycle, and each level holds a handle.
 inline constexpr int kDeepestTree = 256;

@@ -19,7 +19,7 @@ struct VirtualDirectory {
   AccessControlList accessList;
 };
 
-// Expands $USER and $HOME in the configured alias and directory.
+// Expands $USER in the configured alias, and $USER and $HOME in the directory.
 VirtualDirectory MakeVirtualDirectory(const VirtualRoot& root, IUser& user);
 
 // Makes the back ends of remote roots, which connect when they are first used. A daemon sets it at

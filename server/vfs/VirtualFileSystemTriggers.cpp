@@ -97,6 +97,7 @@ void VirtualFileSystem::FireNamespaceTrigger(TriggerEvent event, const Status& s
                        substitutions);
 }
 
+// "Upload" and "Download" themselves are fired by the file's handle.
 void VirtualFileSystem::FireFileTrigger(bool isUpload, const VString& path, uint32_t error) {
   RealPath at;
   const int lastError = VGetLastError();

@@ -60,8 +60,8 @@ bool BlobBuilder::PutNumbers(const char* name, std::initializer_list<AttributeTy
   return true;
 }
 
-// Reads the curve from the key itself. The signature in its certificate is made with the issuer's
-// key, which may have another curve.
+// The curve comes from the key object. A certificate on the token wouldn't tell it, as its
+// signature algorithm is that of the issuer's key.
 bool BlobBuilder::PutCurvePoint() {
   TokenBytes parameters, encoded;
   VString oid;

@@ -15,19 +15,19 @@ class ILogFileDestinationSink : public IUnknown {
   virtual void OnLogFileCreated() = 0;
 };
 
-// What plain and W3C log files have in common: a file for each day in one folder, or one fixed
-// file, in UTF-8. Any thread may log, and forked processes write to the same files, a line at a
-// time. Within a second after a file was moved or removed, a new one is begun.
+// What plain and W3C log files have in common: a file for each day in one folder, in UTF-8. Any
+// thread may log, and forked processes write to the same files, a line at a time. Within a second
+// after a file was moved or removed, a new one is begun.
 //
 // Lines that can't be written, because the folder is gone or the disk full, are buffered, up to
-// the last hundred, and retried with each new line. The failure is reported to the fallback once,
-// and again only after a write has succeeded.
+// the last hundred, and retried with each new line. The failure is reported once to the fallback,
+// another destination such as syslog, and again only after a write has succeeded.
 class LogFileDestination : public VReportMessageDestination {
  public:
   // Writes to <folder>/<prefix>20240131.log. False with the cause in the last error when today's
-  // file can't be opened, unless the disk is full or read-only. In both cases lines are buffered.
+  // file can't be opened, unless the disk is full or read-only.
   bool SetLogFolder(const wchar_t* folder);
-  // Writes to this file, which gets no header.
+  // Writes to this file, which gets no header. No program calls this yet.
   bool OpenFile(const wchar_t* path);
   // Deletes older files of the folder now and whenever a day begins; 0 keeps them all.
   void SetDaysToKeep(int days);
