@@ -112,7 +112,7 @@ void ControlConnection::EndTls() {
   // connection.
   constexpr uint32_t kMillisecondsAfterReply = 200;
   switchTls_ = [this] {
-    closingAlert_.SetMilliseconds(kMillisecondsAfterReply, [this] {
+    alertDelay_.SetMilliseconds(kMillisecondsAfterReply, [this] {
       GetTlsSocket()->ShutdownSsl(nullptr, tls_shutdown::kSendAlert | tls_shutdown::kDropRecords);
     });
   };

@@ -68,7 +68,7 @@ class ControlConnection final : public Channel {
   const VUnknownPointer<IBuffer> buffer_;
   std::string_view input_;  // the part of the buffer that hasn't been parsed
   CommandReader reader_;
-  std::deque<CommandLine> putBack_;  // to be handed over after Resume
+  std::deque<CommandLine> putBack_;  // waits for Resume, which moves it to the front of next_
   std::deque<CommandLine> next_;     // to be handed over before what is read
   bool isPaused_ = true;
   bool isReading_ = false;
@@ -76,7 +76,7 @@ class ControlConnection final : public Channel {
   int writesOutstanding_ = 0;
 
   std::function<void()> switchTls_;  // begins or ends TLS, once the replies are written
-  Deadline closingAlert_;
+  Deadline alertDelay_;              // before TLS's close alert
   bool isSwitching_ = false;
   bool isProtected_ = false;
 };

@@ -103,8 +103,8 @@ void FtpCommandProcessor::Close() {
 }
 
 // A transfer goes on until its data connection ends, since small devices close both connections
-// right after they have sent a file. After the transfer, the control connection is read again, and
-// calls this again.
+// right after they have sent a file. Whether the file then counts as complete, EndUpload decides.
+// After the transfer, the control connection is read again, and calls this again.
 void FtpCommandProcessor::OnClientLeft(SocketStatus status) {
   if (data_.HasTransfer()) return control_->Pause();
   if (status != 0) return control_->Close(status);

@@ -50,8 +50,9 @@ std::string ClientEncoding::EncodeLine(const VString& text, char lineBreak) cons
 std::string ClientEncoding::FormatReply(const VReportMessageParams& reply,
                                         const std::vector<VString>& lines) const {
   const VString message = VUnicodeToUTF8(reply.GetSingleLineTextTrimmed());
-  // The inserts keep their line breaks. Errors may quote texts of several lines. Other replies tell
-  // names of files: with a blank for a line break, one could look like another.
+  // What is inserted into the message keeps its line breaks. Errors may quote texts of several
+  // lines, which get blanks. Other replies tell names of files: with a blank for a line break, one
+  // could look like another.
   const bool isError = message[0] >= '4';
   std::string text = EncodeLine(message, isError ? ' ' : '?');
   for (const VString& line : lines) text += "\r\n" + EncodeLine(line);

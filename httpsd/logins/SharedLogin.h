@@ -17,7 +17,8 @@ enum class TokenEnd : uint32_t {
   NewAddress = 6,
 };
 
-using AccountMark = std::array<uint8_t, 32>;  // a hash: see GetAccountMark
+// A hash that changes with the password, or if another account gets the name (GetAccountMark).
+using AccountMark = std::array<uint8_t, 32>;
 
 // What a web token stands for: one log-in of one user, over any number of connections. Each
 // connection is a process of its own, so this lies in shared memory and holds no pointer.

@@ -15,10 +15,11 @@ class ErrorResponse {
   ErrorResponse(HttpStatus status, const IReportMessageParams& message, std::string_view title,
                 AfterError after = AfterError::KeepOpen);
 
-  // Whether a browser gets the log-in page. Never is for one that shows the page already.
+  // Whether a browser gets the log-in page. With Never, none does: the page itself has sent the
+  // request.
   enum class Page { ForBrowsers, Never };
-  // Asks the client to log in. The title is "Authorization Required" for 401, else the status's
-  // reason.
+  // Asks the client to log in. `status` is 401, or tells why the client's web log-in has ended. The
+  // title is "Authorization Required" for 401, else the status's reason phrase.
   static ErrorResponse AuthFailure(const IErrorResponseSink& sink, HttpStatus status,
                                    const IReportMessageParams& message,
                                    AfterError after = AfterError::KeepOpen,

@@ -22,7 +22,7 @@ enum class UserNameOutcome { Same, New, Refused };  // Refused: by the file of d
 enum class AccountOutcome {  // of IUser::LogIn
   Allowed,
   FurtherAuthenticationNeeded,
-  UnknownError,  // the account or its groups can't be found
+  NotFound,  // the account or its groups can't be found
   RootDenied,
   PamFailure,
   LoginsDisabled,  // temporarily: by /etc/nologin, or by a fault of the server

@@ -38,7 +38,7 @@ LoginResult CommonClientSession::TryToLogIn(const char* method, const LoginServi
       return {LoginOutcome::LoginDenied};
     case AccountOutcome::LoginsDisabled:
       return {LoginOutcome::Unavailable, report};
-    case AccountOutcome::UnknownError:
+    case AccountOutcome::NotFound:
       // IUser::LogIn has only logged that the account can't be used, without the client's address.
       user_->LogAuthenticationRejected(*this, method);
       [[fallthrough]];

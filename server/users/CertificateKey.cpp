@@ -10,8 +10,9 @@
 static bool IsAmongUsersKeys(std::unique_ptr<SSH2::PublicKey> key, IClientSession& session) {
   VReportMessageParams result;
   if (!FindAuthorizedKey(session, key, "authentication", result)) return false;
-  // FindAuthorizedKey may also accept a new key, which proves nothing without the password. A key
-  // that is tied to a command or a subsystem of SSH may be used for nothing else.
+  // FindAuthorizedKey also accepts an unknown key that is to be saved once the user has logged in
+  // with the password. That one proves nothing here. A key that is tied to a command or a subsystem
+  // of SSH may be used for nothing else.
   VUnicodeString value;
   for (const wchar_t* attribute : {kAutosaveAttribute, L"X-Command", L"X-Subsystem"}) {
     if (key->GetAttribute(attribute, value)) return false;

@@ -225,7 +225,7 @@ AccountOutcome VUserUnix::LogIn(IClientSession& session, bool partial, const cha
   }
   const auto failUnknown = [&] {
     report.Reset(msg::UnknownUserError);
-    return AccountOutcome::UnknownError;
+    return AccountOutcome::NotFound;
   };
   // For reasons that are not the client's fault: the log-in doesn't count as a failed one.
   const auto failForNow = [&] {

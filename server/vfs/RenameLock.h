@@ -8,7 +8,7 @@
 class RenameLock {
  public:
   // Called by the master before its first fork. All daemons open the same file. If it can't be
-  // opened, nothing is locked.
+  // opened, moves don't wait for each other, and each lock counts as held.
   static bool OpenFile(const char* path = "/run/tervox-renames");
 
   explicit RenameLock(int folder, int longestWait = 20);  // in seconds

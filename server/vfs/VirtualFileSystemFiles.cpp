@@ -101,18 +101,18 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
   const bool isNew = !IsLocal(at) && request.isAllOrNothing && IsMissing(GetBackEnd(at), at.path);
   request.isResolved = !at.target.IsEmpty();
   const bool mayChange = MayChangeAttributes(at);
-  const VString shownPath = IsLocal(at) ? at.path : VString();
+  const VString pathForLog = IsLocal(at) ? at.path : VString();
   const auto whenOpen = IsLocal(at) ? std::move(request.whenOpen) : nullptr;
   GetBackEnd(at).CreateFile(
       at.GetTarget(), std::move(request),
-      [done = std::move(done), mayCreate, mayChange, shownPath, whenOpen, isNew](
+      [done = std::move(done), mayCreate, mayChange, pathForLog, whenOpen, isNew](
           const Status& status, auto file) {
         if (!status) {
           return done(!mayCreate && status.GetId() == ENOENT ? Status(EACCES) : status, {});
         }
         if (isNew) (*file)->SetNew(true);
         if (!mayChange) (*file)->ForbidAttributeChanges();
-        if (!shownPath.IsEmpty()) (*file)->SetRealPath(shownPath);
+        if (!pathForLog.IsEmpty()) (*file)->SetRealPath(pathForLog);
         if (whenOpen) whenOpen(**file);
         done(status, std::move(*file));
       });

@@ -115,8 +115,8 @@ PathWalk VirtualFileSystem::WalkPath(const VString& path) const {
   return walk;
 }
 
-// Whether an absolute link begins in the user's home, as it does for a chrooted user's own
-// programs. A link that names the home by its real path doesn't.
+// Whether the "/" at the start of a link stands for the user's home, as it does for a chrooted
+// user's own programs. It doesn't if the link names the home by its real path.
 bool VirtualFileSystem::IsRelativeToChroot(std::string_view link) const {
   if (chroot_.IsEmpty() || !link.starts_with('/') || IsPathWithin(link, chroot_)) return false;
   const VUnicodeString home = session_.GetUser()->GetHomeDirectory(/*create=*/false);

@@ -58,7 +58,7 @@ void AuthenticationService::LogIn(const VString& method, IUser& user) {
       return CompleteLogin(method, user);
     case AccountOutcome::FurtherAuthenticationNeeded:
       return SendFailure(/*partialSuccess=*/true);
-    case AccountOutcome::UnknownError:
+    case AccountOutcome::NotFound:
       user.LogAuthenticationRejected(*session_, method.c_str());
       return RefuseAfterSuccess(method, user);
     case AccountOutcome::PamFailure: {

@@ -147,7 +147,7 @@ TEST_F(Login, ANewUserNameDropsTheOldLogin) {
     EXPECT_FALSE(user->Exists());
     EXPECT_FALSE(user->GetPamSession());
   }
-  EXPECT_EQ(LogIn(*user, report), AccountOutcome::UnknownError);
+  EXPECT_EQ(LogIn(*user, report), AccountOutcome::NotFound);
 }
 
 // These calls get SIGALRM at once instead of after the time-out. Without a LoginWatchdog, the
@@ -209,7 +209,7 @@ TEST_F(Login, RefusalsSayWhy) {
   };
   expect(account.GetName(), AccountOutcome::Allowed, 0);
   expect(barred.GetName(), AccountOutcome::AccessDenied, 0);
-  expect("tvx-nobody", AccountOutcome::UnknownError, msg::UnknownUserError);
+  expect("tvx-nobody", AccountOutcome::NotFound, msg::UnknownUserError);
 
   SetNologinFileForTests(folder.GetPath().c_str());  // any existing path will do
   expect(account.GetName(), AccountOutcome::LoginsDisabled, msg::LoginsDisabled);

@@ -112,7 +112,7 @@ TEST_F(AuthenticationServiceTest, AnswersWhatTheAccountAllows) {
     int delays;  // refusals that take as long as that of a wrong password
   } cases[] = {
       {AccountOutcome::Allowed, "success, compression", 0},
-      {AccountOutcome::UnknownError, refused, 1},
+      {AccountOutcome::NotFound, refused, 1},
       {AccountOutcome::PamFailure, refused, 1},
       {AccountOutcome::RootDenied, "disconnect 11 Connection closed.", 0},
       {AccountOutcome::LoginsDisabled, "disconnect 11 Connection closed.", 0},
