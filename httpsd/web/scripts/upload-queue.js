@@ -62,6 +62,8 @@ export function fail(list, error) {
 
 export function enqueue(list) {
   for (const upload of list) {
+    // The user has clicked "Retry" twice.
+    if (upload.state === "waiting" || upload.state === "running") continue;
     uploads.add(upload);
     upload.sent = 0;
     setState(upload, "waiting");
