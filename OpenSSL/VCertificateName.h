@@ -20,6 +20,6 @@ struct VCertificateName {
 
   // Adds the attributes that aren't empty, up to the first that OpenSSL refuses, which it answers.
   std::optional<Field> AddNameEntries(X509_NAME* name) const;
-  // The attribute that no certificate can hold (msg::X500NameInvalid), if there is one.
+  // The first attribute that a certificate can't hold, if there is one.
   std::optional<Field> GetFailedField() const;
 };

@@ -85,7 +85,7 @@ class VSslSocket final : public VUnknown<Interface::VSslSocket> {
     Kind kind;
     void* context = nullptr;
     BufferPointer plain = {};
-    SocketStatus refusal = 0;  // never reached the lower socket, and only waits for its turn
+    SocketStatus refusal = 0;  // not 0: refused with this; the owner hears of it in turn
   };
   using Kind = PendingWrite::Kind;
 

@@ -3,8 +3,9 @@
 #include "Library/VUtils/text/VBasicString.h"
 #include "httpsd/message/HttpHeaders.h"
 
-// Token: there is a token cookie. ProductScheme: there is only a token in an "Authorization" header
-// of Tervox's own scheme. With both, the header's token counts.
+// Token: there is a token cookie, and no other scheme in "Authorization". ProductScheme: there is
+// only a token in an "Authorization" header of Tervox's own scheme. With both, the scheme is Token,
+// so that a refusal empties the cookie, but the header's token counts.
 enum class AuthorizationScheme { NoCredentials, Token, Basic, ProductScheme, Negotiate };
 
 // The credentials in a request's token cookie and "Authorization" header. If it has both, the

@@ -4,5 +4,5 @@
 
 inline constexpr std::string_view kUnknownMimeType = "application/octet-stream";
 
-// The extension decides. Only the few that the browser client's pages need are known.
+// The type of a file that is served, by its extension. Few are known; others get kUnknownMimeType.
 std::string_view GetMimeTypeForPath(std::string_view path);

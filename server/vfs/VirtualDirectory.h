@@ -13,7 +13,7 @@ struct VirtualDirectory {
   // The root couldn't be opened when the session began, for instance because its disk isn't
   // mounted. It is still listed, but all requests in it fail: a program that mirrors the roots
   // would take a missing one for deleted.
-  bool isAway = false;
+  bool isUnavailable = false;
   VirtualRoot::Remote remote;  // how a remote root is reached
   VUnknownPointer<IVirtualRootBackEnd> backEnd;
   AccessControlList accessList;

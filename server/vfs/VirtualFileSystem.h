@@ -37,7 +37,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void SetupConfiguredRoots(
       std::function<void(const Status& forLog, const Status& forClient)> done);
   // Adds one root behind the others, and logs a failure. A root that can't be opened is listed all
-  // the same (VirtualDirectory::isAway).
+  // the same (VirtualDirectory::isUnavailable).
   bool AddVirtualDirectory(const VirtualRoot& root);
   bool IsReady() const;  // whether there are files to serve, and a default directory
 

@@ -40,7 +40,7 @@ Status VirtualFileSystem::MapToRoot(const VString& path, RealPath& out) const {
     out.root = root - roots_.begin();
     out.path = MovePath(absolute, root->virtualPath, root->directory);
     // On some other servers, «\..\» leads upwards, too, and so out of the root.
-    const bool isClosed = root->isAway || (!root->isLocal && ClimbsByBackslash(absolute));
+    const bool isClosed = root->isUnavailable || (!root->isLocal && ClimbsByBackslash(absolute));
     // Not ENOENT: a program that mirrors the root would take missing files for deleted.
     return Status(isClosed ? EACCES : 0);
   }

@@ -159,8 +159,8 @@ bool VirtualFileSystem::Move::MayMoveToOtherRoot() const {
 
 // ---- What has the new name. ----
 
-// Over HTTP, a directory that is moved replaces a directory with the new name and all that it
-// holds; with kNative alone, only an empty one.
+// Over HTTP, a directory that is moved replaces a directory with the new name: with kOverwrite
+// along with all that it holds, with kNative only if it is empty.
 bool VirtualFileSystem::Move::ReplacesFolder() const {
   const bool isWeb = files_.protocol_ == Protocol::Http || files_.protocol_ == Protocol::Https;
   return isWeb && isDirectory_ && (flags_ & kReplacing);

@@ -107,7 +107,7 @@ bool VirtualFileSystem::RootSetup::AddGrantedRoots() {
     if (!root->IsUnrestricted()) Add(*root);
   }
   // Roots that can't be opened are listed only beside one that can.
-  if (std::ranges::all_of(roots_, &VirtualDirectory::isAway)) files_.DropRoots();
+  if (std::ranges::all_of(roots_, &VirtualDirectory::isUnavailable)) files_.DropRoots();
   // The whole file system replaces the other roots. They were set up all the same, so that their
   // directories are created and logged.
   if (isUnrestricted) {
@@ -154,7 +154,7 @@ VString VirtualFileSystem::RootSetup::FindConfiguredHome() const {
 // files.
 void VirtualFileSystem::RootSetup::ChooseDefaultDirectory(const VString& home) {
   const auto root = std::ranges::find(roots_, home, &VirtualDirectory::virtualPath);
-  if (root != roots_.end() && !root->isAway) {
+  if (root != roots_.end() && !root->isUnavailable) {
     files_.defaultDirectory_ = home;
     return;
   }
@@ -235,7 +235,7 @@ Status VirtualFileSystem::RootSetup::Open(const VirtualRoot& root, VirtualDirect
   if (status) CreatePersonalDirectory(root, at);
   if (status) status = files_.TryToEnter(at);
   if (status) roots_.back().directory = directory.directory = at.path;
-  roots_.back().isAway = !status;
+  roots_.back().isUnavailable = !status;
   return status;
 }
 

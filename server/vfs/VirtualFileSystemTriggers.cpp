@@ -97,7 +97,7 @@ void VirtualFileSystem::FireNamespaceTrigger(TriggerEvent event, const Status& s
                        substitutions);
 }
 
-// "Upload" and "Download" themselves are fired by the file's handle.
+// For transfers whose handle fires nothing, mostly because the file couldn't be opened.
 void VirtualFileSystem::FireFileTrigger(bool isUpload, const VString& path, uint32_t error) {
   RealPath at;
   const int lastError = VGetLastError();

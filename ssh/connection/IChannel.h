@@ -25,8 +25,8 @@ class IChannel : public IUnknown {
  public:
   // ---- Opening. ----
   // Begins an open of our own: the caller adds what belongs to the type and hands the message to
-  // SendPacket. Null when the connection is gone, and for the session of SSH-1, which needs no
-  // message: its sink hears the answer before this returns.
+  // SendPacket. Null when the connection is gone, and for a channel of type "session" in SSH-1,
+  // which needs no message: its sink hears the answer before this returns.
   virtual SSHPacketPointer Open(const char* type, uint32_t window, uint32_t maxPacket) = 0;
   // Answer the peer's open; only the first answer counts.
   virtual void ConfirmOpen(uint32_t window, uint32_t maxPacket) = 0;
@@ -41,7 +41,8 @@ class IChannel : public IUnknown {
   // window and packet size allow and deducts it from the window. The caller appends exactly that
   // many bytes as a string and calls SendPacket. Null when nothing may be sent.
   virtual SSHPacketPointer CreateDataPacket(uint32_t* length, uint32_t type) = 0;
-  virtual void ConsumeRemoteWindow(uint32_t bytes) = 0;  // for data messages that the caller makes
+  // For data messages that the caller makes without CreateDataPacket.
+  virtual void ConsumeRemoteWindow(uint32_t bytes) = 0;
   virtual void SendPacket(const PacketPointer& packet) = 0;
   virtual void SendEof() = 0;
   virtual void SendSuccess(bool wantReply) = 0;  // to a request
@@ -51,7 +52,7 @@ class IChannel : public IUnknown {
 
   // ---- Ending. ----
   // Sends CLOSE, as the first side or in answer to the peer's. With `detach` the sink is released
-  // at once and gets no more calls.
+  // at once and gets no more calls. With `sendExitStatus`, an exit status of 0 is sent first.
   virtual void Close(bool detach, bool sendExitStatus) = 0;
   virtual bool IsOpen() const = 0;
   virtual bool IsClosing() const = 0;  // our CLOSE is sent, or no longer needed

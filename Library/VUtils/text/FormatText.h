@@ -6,7 +6,7 @@
 
 // The insert language of every text the suite shows or logs.
 //
-//   %1 %2 ..        the argument of that number, as text
+//   %1 %2 ..        the argument of that number, a text
 //   %1!05d!         the same with flags, width, precision, size (h, l, I64) and conversion
 //                   (d i u x X o p c s)
 //   %n %t           a line feed, a tab

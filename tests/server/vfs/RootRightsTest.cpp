@@ -361,7 +361,7 @@ TEST_F(RootRightsTest, NothingTakesThePlaceOfAnInnerRoot) {
   makeRoots("inner", kCreateFile | kCreateDirectory | kCreateLink);
   std::filesystem::remove(folder / "outer/inner");
   Begin();
-  ASSERT_TRUE(files->GetRoots().at(1).isAway);
+  ASSERT_TRUE(files->GetRoots().at(1).isUnavailable);
   EXPECT_EQ(
       Run([&](auto done) { files->CreateDirectory("/outer/inner", SSH2::SftpAttrib(3), done); }),
       0u);
