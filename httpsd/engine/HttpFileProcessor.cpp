@@ -18,7 +18,7 @@ HttpFileProcessor::HttpFileProcessor(IHttpProcessorSink& session, ISocket* socke
       authorization_(*this, *this, session.GetClientSession(), tokens) {
   tokens_.BeginSession(session.GetClientSession());
   const auto config = session.GetClientSession().GetConfig();
-  // No setting makes such roots yet.
+  // No setting makes anonymous roots yet.
   for (const VirtualRoot& root : config->SFTPVirtualDirectories.GetValue()) {
     if (root.protocol != VirtualRoot::Protocol::AnonymousFile) continue;
     anonymousFiles_.AddFolder(Str::ToUtf8(root.alias), Str::ToUtf8(root.directory));

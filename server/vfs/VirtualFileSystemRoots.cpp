@@ -220,7 +220,7 @@ static bool HasVariable(const VirtualRoot& root, const wchar_t* variable) {
 }
 
 // Adds the root. Fails if it is a local one and the user can't enter its directory; then the root
-// is marked as away.
+// is marked as unavailable.
 Status VirtualFileSystem::RootSetup::Open(const VirtualRoot& root, VirtualDirectory& directory) {
   roots_.push_back(directory);
   if (!directory.isLocal) return {};
