@@ -73,7 +73,7 @@ void AuthInfoAction::ProcessData(HttpData&) {
 
 void AuthInfoAction::Answer(bool isAuthenticated) {
   std::vector<XmlValue> values = {{"authenticated", isAuthenticated ? "1" : "0"},
-                                  {"Authentication", "Marvoss"}};
+                                  {"Authentication", "Marvoss"}};  // the page ignores this
   if (isAuthenticated) {
     AddIdleTimeout(values);
     AddUser(values);
