@@ -10,6 +10,7 @@ import { inState } from "./upload-queue.js";
 let preparing = 0;
 
 // Macs write "ü" as a "u" and two dots. Other systems would show two files of one name.
+// The slice drops the "/" that fromText puts first.
 const placeIn = (folder, path) => join(folder, fromText(path.normalize()).slice(1));
 
 // `gather` gets the path of the open folder, and returns the files with their new full paths.
