@@ -120,7 +120,7 @@ void SftpVirtualRootConnection::StartFileSystem() {
   constexpr uint32_t kOldestVersion = 3;
   log_.Log(topic::kFiles, msg::RemoteFilesStarting);
   state_ = RemoteRootState::OpeningFileSystem;
-  ticker_->SetPause(1);
+  ticker_->SetInterval(1);
   SSH2::SftpChannelOptions options;
   options.window = 2 * RemoteTraffic::kMostReadAhead;  // more than is ever requested at a time
   options.tracesLookUps = false;                       // the checks of links would fill the log
@@ -167,7 +167,7 @@ void SftpVirtualRootConnection::OnTick() {
   if (secondsWaited_ >= patience) return OnTransportClosed(VReportMessageParams(ETIMEDOUT));
   if (!isIdle) return;
   // An idle session wakes only for the next probe.
-  if (hasHeard) return ticker_->SetPause(kSecondsBetweenProbes);
+  if (hasHeard) return ticker_->SetInterval(kSecondsBetweenProbes);
   // The probe also keeps firewalls from forgetting an idle connection.
   channel_->ResolveLinks(".", [](const auto&, const auto&) {});
 }

@@ -66,7 +66,7 @@ class SftpVirtualRootConnection final : public VUnknown<Interface::SftpVirtualRo
   void OnTransportClosed(const VReportMessageParams& reason) override;
   // ISftpChannelSink
   void OnReady() override;
-  void OnIdleEnded() override { ticker_->SetPause(1); }
+  void OnIdleEnded() override { ticker_->SetInterval(1); }
   void OnChannelClosed(const VReportMessageParams& error) override;
 
   void WhenReady(QueuedRequest request);

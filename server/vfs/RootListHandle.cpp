@@ -27,7 +27,7 @@ struct Batch : std::enable_shared_from_this<Batch> {
   void Wait() {
     constexpr int kSeconds = 2;
     timeout = MakeObject<Ticker>([self = shared_from_this()] { self->Finish(); });
-    if (timeout->Start()) timeout->SetPause(kSeconds);
+    if (timeout->Start()) timeout->SetInterval(kSeconds);
   }
   void OnEntryKnown() {
     if (--pending == 0) Finish();

@@ -10,14 +10,14 @@ bool Ticker::Start() {
   timer_ = timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK | TFD_CLOEXEC);
   if (timer_ == -1 || !GetRemoteLoop().Register(timer_, this)) return false;
   GetRemoteLoop().SetWriteInterest(timer_, false);
-  pause_ = 0;
-  SetPause(1);
+  interval_ = 0;
+  SetInterval(1);
   return true;
 }
 
-void Ticker::SetPause(int seconds) {
-  if (timer_ == -1 || seconds == pause_) return;
-  pause_ = seconds;
+void Ticker::SetInterval(int seconds) {
+  if (timer_ == -1 || seconds == interval_) return;
+  interval_ = seconds;
   const itimerspec times = {.it_interval = {seconds, 0}, .it_value = {seconds, 0}};
   timerfd_settime(timer_, 0, &times, nullptr);
 }

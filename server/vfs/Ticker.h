@@ -10,8 +10,8 @@ class Ticker final : public VUnknown<ISelectable> {
  public:
   explicit Ticker(std::function<void()> onTick) : onTick_(std::move(onTick)) {}
 
-  bool Start();                // once a second; false with the cause in the last error
-  void SetPause(int seconds);  // until the next tick, and between all later ones
+  bool Start();                   // once a second; false with the cause in the last error
+  void SetInterval(int seconds);  // until the next tick, and between all later ones
   void Stop();
 
  private:
@@ -20,5 +20,5 @@ class Ticker final : public VUnknown<ISelectable> {
 
   const std::function<void()> onTick_;
   int timer_ = -1;
-  int pause_ = 0;
+  int interval_ = 0;
 };
