@@ -10,8 +10,8 @@ class IWebLogin {
  public:
   // Whether the request presents the token of the connection's log-in.
   virtual bool IsRequestLoggedOn() const = 0;
-  // `done` gets whether the request is authorized. Unlike ValidateAuthorization, this sends no
-  // error if a browser has no credentials, or if the client's token is refused.
+  // `done` gets whether the request is authorized. If a browser has no credentials, or if the
+  // client's token is refused, this sends no error: the caller answers.
   virtual void ValidateQuietly(std::function<void(bool)> done) = 0;
   // `password` is UTF-8. `done` gets false if the log-in has failed and the client has been told.
   virtual void Login(const std::string& userName, const VString& password,

@@ -83,6 +83,6 @@ async function sendFolder(path) {
   }
 }
 
-// `update` is told what changes on the way, such as how much was `sent`.
+// `update` must store in `upload` what changes on the way, such as its path.
 export const send = (upload, signal, update) =>
   upload.file ? sendFile(upload, signal, update) : sendFolder(upload.path);
