@@ -14,7 +14,7 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   WriteBehind(SSH2::SftpHandlePointer file, RemoteTrafficPointer traffic)
       : file_(std::move(file)), traffic_(std::move(traffic)) {}
 
-  // Copies the bytes. Completes at once unless too much is unconfirmed.
+  // Copies the bytes. Completes at once unless too many bytes wait for the server's answer.
   void Write(SSH2::SSHPacket::Bytes data, uint64_t offset, StatusCompletion done);
   void WriteAsOneRequest(SSH2::SSHPacket::Bytes data, uint64_t offset) {
     traffic_->Flush();
