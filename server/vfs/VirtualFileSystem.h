@@ -149,7 +149,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   // In a remote root, and outside all roots, the parent folder never counts as missing.
   bool IsParentMissing(const VString& path) const;
 
-  // Removes the times when "Use Server Timestamp for SFTP Uploads" is set.
+  // Removes the times if "Use Server Timestamp for SFTP Uploads" is set.
   void DropClientTimestamps(SSH2::SftpAttrib& attributes) const;
   // Removes mode and owner if `file` is an open folder whose access the user may not change.
   // Clients send them for each folder, and would take a refusal for a failed upload.
