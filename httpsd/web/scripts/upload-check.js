@@ -48,14 +48,14 @@ async function choose(uploads, signal) {
   const answer = await ask({
     title: `Replace ${formatCount(replacing.length, "file")}?`,
     text: "Already on the server:", names, signal, confirm: "Replace",
-    others: { ...replacing.length < uploads.length && { skip: "Skip" }, number: "Keep both" },
+    others: { ...replacing.length < uploads.length && { skip: "Skip" }, keepBoth: "Keep both" },
     isDangerous: true,
   });
   if (!answer) return [];
   if (answer === "skip") return uploads.filter((upload) => !replacing.includes(upload));
   for (const upload of replacing) {
     upload.replaces = answer === "confirm";
-    upload.needsOtherName = answer === "number";
+    upload.needsOtherName = answer === "keepBoth";
   }
   return uploads;
 }
