@@ -11,7 +11,8 @@ enum : uint32_t {
 };
 }
 
-// One line of a listing, for people and for FTP's clients: «-rw-r--r--    1 ann      staff 1234 Jan
-// 05 13:45 a.txt». SFTP carries it beside each entry up to version 3.
+// One line of a listing, for people and for FTP's clients:
+//   -rw-r--r--    1 ann      staff        1234 Jan 05 13:45 a.txt
+// SFTP carries it beside each entry up to version 3.
 VUnicodeString FormatListingLine(const VUnicodeString& name, const SSH2::SftpAttrib& attributes,
                                  uint32_t options);
