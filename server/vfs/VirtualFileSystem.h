@@ -218,7 +218,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   uid_t FindSharedAccount() const;
   bool IsWithinRoots(std::string_view target) const;
   bool IsShown(std::string_view path) const;
-  static Expected ExpectLinkOrTarget(const VString& path);
+  static Expected ExpectLinkOrTarget(const VString& path);  // the target if "/" ends the path
   // Whether the root's directory has vanished since the log-in. Then its files must not look
   // missing: programs that mirror the root would take them for deleted.
   bool HasLostRoot(const RealPath& at) const;

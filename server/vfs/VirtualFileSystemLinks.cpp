@@ -153,6 +153,7 @@ Status VirtualFileSystem::NewLink::AddLocalName() {
   const HeldName name(name_.GetTarget(), GetLinkRule(files_));
   if (!name) return Status::FromSystemResult(false);
 
+  // Other processes may have renamed folders since the paths were resolved.
   std::optional<FixedPlaces> places;
   if (!files_.isUnrestricted_) {
     if (!places.emplace(file, name)) return Status::FromSystemResult(false);
@@ -193,7 +194,8 @@ void VirtualFileSystem::ReadLink(const VString& path, PathCompletion done) {
          });
 }
 
-// Shows the client path of an absolute target. A target outside the roots isn't shown.
+// Shows the client path of an absolute target, unless the link was made for a chrooted user's
+// programs: their "/" is the client's, too. A target outside the roots isn't shown.
 void VirtualFileSystem::ShowLinkText(const RealPath& link, const VString& text,
                                      const PathCompletion& done) const {
   const bool isShownAsItIs = !link.root || !std::string_view(text).starts_with('/');
