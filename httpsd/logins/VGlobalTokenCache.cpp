@@ -86,7 +86,7 @@ class VGlobalTokenCache::Access {
     return data_->records.Find([this, passwordToken](const TokenRecord& record) {
       return record.state == TokenRecord::State::Live && record.login.outlivesConnections &&
              passwordToken == std::string_view(record.token, kTokenLength) &&
-             !HasConnection(record, /*withRequest=*/false);
+             !HasConnection(record, /*onlyWithRequest=*/false);
     });
   }
 
@@ -127,10 +127,10 @@ class VGlobalTokenCache::Access {
     connection.isRequestRunning = false;
   }
 
-  bool HasConnection(const TokenRecord& record, bool withRequest) const {
+  bool HasConnection(const TokenRecord& record, bool onlyWithRequest) const {
     return data_->connections.Find([&](const TokenConnection& connection) {
       return connection.process != 0 && connection.serial == record.serial &&
-             (connection.isRequestRunning || !withRequest);
+             (connection.isRequestRunning || !onlyWithRequest);
     });
   }
 
@@ -147,7 +147,9 @@ class VGlobalTokenCache::Access {
     const SharedLogin& login = record.login;
     if (now_ >= login.hardExpiry) return End(record, TokenEnd::HardExpiry, ended);
     const bool isIdle = login.idleSeconds != 0 && now_ - login.lastActivity >= login.idleSeconds;
-    if (isIdle && !HasConnection(record, /*withRequest=*/true)) End(record, TokenEnd::Idle, ended);
+    if (isIdle && !HasConnection(record, /*onlyWithRequest=*/true)) {
+      End(record, TokenEnd::Idle, ended);
+    }
   }
 
   void ForgetIfOld(TokenRecord& record) const {
@@ -283,7 +285,7 @@ void VGlobalTokenCache::RemoveConnection(pid_t process, EndedList& ended, Leavin
   }
   if (login.outlivesConnections) return;
   tables.EndIfExpired(*record, ended);
-  if (!tables.HasConnection(*record, /*withRequest=*/false)) {
+  if (!tables.HasConnection(*record, /*onlyWithRequest=*/false)) {
     tables.End(*record, TokenEnd::Logout, ended);
   }
 }
