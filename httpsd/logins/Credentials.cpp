@@ -42,6 +42,7 @@ static uint32_t ReadProductScheme(std::string_view word, Credentials& credential
   return credentials.token.empty() ? msg::AuthorizationHasNoCredentials : 0;
 }
 
+// Negotiate isn't supported, so the data is only checked.
 static uint32_t ReadNegotiate(std::string_view word, Credentials& credentials) {
   credentials.scheme = AuthorizationScheme::Negotiate;
   VString data("", StringMode::Secure);
