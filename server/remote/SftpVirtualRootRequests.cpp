@@ -68,7 +68,7 @@ Status SftpVirtualRootConnection::CheckNameForWriting(const VString& there) cons
 }
 
 // Whether `there` is the root's own folder and several users share it. Then one of them mustn't
-// change its mode for all.
+// change its mode for all. `there` never lies above the root, but may end with a slash.
 bool SftpVirtualRootConnection::IsSharedRoot(const VString& there) const {
   return IsPathWithin(*knownRoot_, there) && !IsPersonalPath(settings_.directory);
 }
