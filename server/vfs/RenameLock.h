@@ -11,7 +11,8 @@ class RenameLock {
   // opened, moves don't wait for each other, and each lock counts as held.
   static bool OpenFile(const char* path = "/run/tervox-renames");
 
-  explicit RenameLock(int folder, int longestWait = 20);  // in seconds
+  // `folder` is any open folder of the file system. Waits up to `longestWait` seconds.
+  explicit RenameLock(int folder, int longestWait = 20);
   ~RenameLock();
   RenameLock(const RenameLock&) = delete;
   RenameLock& operator=(const RenameLock&) = delete;
