@@ -32,9 +32,9 @@ struct BannedHost {
 };
 
 struct LoginTables::Data {
-  FailedLogins failed[kHostLimit];
-  UserConnection connections[kUserConnectionLimit];
-  BannedHost banned[kHostLimit];
+  FailedLogins failed[kHostEntries];
+  UserConnection connections[kConnectionEntries];
+  BannedHost banned[kHostEntries];
   size_t bannedEnd;  // no entry from here on was ever used, so that searches can stop here
 
   std::span<BannedHost> GetBanned() { return {banned, bannedEnd}; }

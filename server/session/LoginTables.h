@@ -20,8 +20,8 @@
 // refused.
 class LoginTables final : public ITemporaryBans {
  public:
-  static constexpr size_t kHostLimit = 16'384;
-  static constexpr size_t kUserConnectionLimit = 5000;
+  static constexpr size_t kHostEntries = 16'384;
+  static constexpr size_t kConnectionEntries = 5000;
 
   bool Create(IReportMessageParams& error);
 

@@ -83,7 +83,7 @@ TEST_F(LoginTablesTest, FailuresAreForgottenAfterTheWindow) {
 }
 
 TEST_F(LoginTablesTest, TheOldestAddressGivesWay) {
-  constexpr int full = LoginTables::kHostLimit, kWindow = 2 * full;
+  constexpr int full = LoginTables::kHostEntries, kWindow = 2 * full;
   TestClock clock(VTime(1'000'000));
   for (int i = 1; i <= full; ++i) {
     clock.Set(VTime(1'000'000 + i));
