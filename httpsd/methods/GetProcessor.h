@@ -1,6 +1,6 @@
 #pragma once
 
-#include "httpsd/methods/DirectoryListing.h"
+#include "httpsd/methods/ListingFormat.h"
 #include "httpsd/methods/RequestProcessor.h"
 #include "server/vfs/DirectoryReader.h"
 
@@ -58,6 +58,6 @@ class GetProcessor final : public RequestProcessor {
   const IBuffer* smallBody_ = nullptr;  // a small file or range, which goes out with the head
 
   std::optional<DirectoryReader> directory_;
-  const DirectoryListing* listing_ = nullptr;
+  const ListingFormat* format_ = nullptr;
   std::string chunk_;
 };

@@ -24,17 +24,17 @@ void GetProcessor::BeginListing() {
   }
   path_ = std::string(StripTrailingSlashes(path_));
   // A browser shows the browser client's page, whose scripts ask for the listing as XML.
-  listing_ = sink_.IsBrowser() ? &kXmlListing : &kHtmlListing;
+  format_ = sink_.IsBrowser() ? &kXmlListing : &kHtmlListing;
   // The answer has no "Last-Modified": programs that mirror the folder would take the list for
   // unchanged although files in it have changed.
   HttpPacket packet = CreateResponsePacket(http_status::kOk);
-  packet.SetContentType(listing_->contentType);
+  packet.SetContentType(format_->contentType);
   packet.SetHeader(HttpPacket::Group::General, "Transfer-Encoding", "chunked");
   if (IsHead()) return AnswerHeadRequest(std::move(packet));
 
   directory_.emplace(GetFiles(), std::move(handle_),
                      MakeListedNamesFilter(GetFiles(), path_, Parent::Shown));
-  chunk_ = listing_->header(file_calls::ToClient(path_), GetFiles().IsTopDirectory(VString(path_)));
+  chunk_ = format_->header(file_calls::ToClient(path_), GetFiles().IsTopDirectory(VString(path_)));
   sink_.SendPacket(std::move(packet));
   SendEntries();
 }
@@ -56,7 +56,7 @@ void GetProcessor::SendEntries() {
       return BreakOff();
     }
     directory_.reset();
-    chunk_ += listing_->footer;
+    chunk_ += format_->footer;
     SendChunk(chunk_);
     SendChunk({});
     sink_.Log(topic::kHttps, msg::ListingProvided, path_);
@@ -67,9 +67,9 @@ void GetProcessor::SendEntries() {
 void GetProcessor::AddEntry(const DirectoryEntry& entry) {
   SSH2::SftpAttrib target;
   const SSH2::SftpAttrib* const shown =
-      listing_->showsAllTypes
+      format_->showsAllTypes
           ? &entry.attributes
           : FindListedAttributes(GetFiles(), JoinPath(path_, entry.name), entry.attributes, target);
   if (!shown) return;
-  chunk_ += listing_->entry(file_calls::ToClient(path_), {PathToClient(entry.name), *shown});
+  chunk_ += format_->entry(file_calls::ToClient(path_), {PathToClient(entry.name), *shown});
 }

@@ -1,5 +1,5 @@
 #include "Library/VUtils/text/Encoding.h"
-#include "httpsd/methods/DirectoryListing.h"
+#include "httpsd/methods/ListingFormat.h"
 #include "httpsd/text/HttpDate.h"
 #include "httpsd/text/UrlText.h"
 #include "httpsd/text/XmlWriter.h"
@@ -36,5 +36,5 @@ static std::string WriteHtmlEntry(std::string_view path, const DirectoryEntry& e
          size + "  <a href=\"" + MakeLinkTarget(link) + "\">" + EscapeHtml(entry.name) + "</a><br>";
 }
 
-const DirectoryListing kHtmlListing = {"text/html; charset=utf-8", WriteHtmlHeader, WriteHtmlEntry,
-                                       "</pre></body></html>", /*showsAllTypes=*/false};
+const ListingFormat kHtmlListing = {"text/html; charset=utf-8", WriteHtmlHeader, WriteHtmlEntry,
+                                    "</pre></body></html>", /*showsAllTypes=*/false};

@@ -1,4 +1,4 @@
-#include "httpsd/methods/DirectoryListing.h"
+#include "httpsd/methods/ListingFormat.h"
 #include "httpsd/text/XmlWriter.h"
 
 using namespace SSH2::sftp_attr;
@@ -55,5 +55,5 @@ static std::string WriteXmlEntry(std::string_view, const DirectoryEntry& entry) 
   return text + "\t</entry>\r\n";
 }
 
-const DirectoryListing kXmlListing = {kXmlContentType, WriteXmlHeader, WriteXmlEntry,
-                                      "</directory>\r\n", /*showsAllTypes=*/true};
+const ListingFormat kXmlListing = {kXmlContentType, WriteXmlHeader, WriteXmlEntry,
+                                   "</directory>\r\n", /*showsAllTypes=*/true};

@@ -2,8 +2,8 @@
 
 #include "httpsd/methods/AnonymousFileSystem.h"
 #include "httpsd/methods/ContentRange.h"
-#include "httpsd/methods/DirectoryListing.h"
 #include "httpsd/methods/EntityTag.h"
+#include "httpsd/methods/ListingFormat.h"
 #include "httpsd/methods/NamedProperties.h"
 
 // The methods themselves are tried against the daemon, in tests/end_to_end.
@@ -68,7 +68,7 @@ TEST(AnonymousFileSystem, ServesOnlyWhatLiesInItsFolders) {
   EXPECT_FALSE(AnonymousFileSystem::HasParentReference("/pub/..a/b.."));
 }
 
-TEST(DirectoryListing, Entries) {
+TEST(ListingFormat, Entries) {
   using namespace SSH2::sftp_attr;
   DirectoryEntry entry = {"a&b #?%\x01", SSH2::SftpAttrib(6)};
   entry.attributes.SetType(SSH2::SftpFileType::Regular);
