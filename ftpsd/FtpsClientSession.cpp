@@ -173,7 +173,7 @@ VUnicodeString FtpsClientSession::GetProtocolNames() const {
 
 bool FtpsClientSession::IsEnding() const {
   if (CommonClientSession::IsEnding()) return true;
-  return processor_ && processor_->HasClientLeft() && !processor_->HasTransfer();
+  return processor_ && processor_->HasClientVanished() && !processor_->HasTransfer();
 }
 
 void FtpsClientSession::Terminate(const VReportMessageParams& reason) {

@@ -111,7 +111,7 @@ void FtpCommandProcessor::OnClientLeft(SocketStatus status) {
   control_->CloseAfterReplies(0);
 }
 
-bool FtpCommandProcessor::HasClientLeft() const {
+bool FtpCommandProcessor::HasClientVanished() const {
   return !hasQuit_ && HasPeerHungUp(control_->GetPlainSocket());
 }
 

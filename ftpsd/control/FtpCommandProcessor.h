@@ -28,7 +28,7 @@ class FtpCommandProcessor final : private ControlConnection::Owner, private IFtp
 
   const Activity& GetActivity() const { return activity_; }
   bool HasUsedTls() const { return hasUsedTls_; }
-  bool HasClientLeft() const override;
+  bool HasClientVanished() const override;
   bool HasTransfer() const { return data_.HasTransfer(); }  // may go on after the client has left
 
  private:

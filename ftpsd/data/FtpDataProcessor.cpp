@@ -90,7 +90,7 @@ void FtpDataProcessor::EndUpload() {
   // gets more time to end.
   const uint32_t milliseconds = connection_->GetTlsSocket() ? 100 : 10;
   ending_.SetMilliseconds(milliseconds, [this] {
-    if (!sink_.HasClientLeft()) return EndTransfer(msg::FtpTransferComplete);
+    if (!sink_.HasClientVanished()) return EndTransfer(msg::FtpTransferComplete);
     EndTransfer(msg::FtpTransferAborted, Status(ECONNRESET));
   });
 }

@@ -9,7 +9,7 @@ class IFtpDataProcessorSink {
   virtual void StartDataTls(Channel& channel) = 0;
   virtual void ReportTlsNegotiation(ISslSocket& socket) = 0;
   virtual VUnknownPointer<IWrapperSocket> CreateThrottle() = 0;  // null without a limit
-  virtual bool HasClientLeft() const = 0;  // the control connection has ended without QUIT
+  virtual bool HasClientVanished() const = 0;  // the control connection has ended without QUIT
   // A transfer, or a data connection that no transfer has used yet, went wrong.
   virtual void LogDataFailure(const VReportMessageParams& failure) = 0;
   // The transfer's file is closed. `reply` is the last reply to the client, also after a failure.
