@@ -234,7 +234,7 @@ void LocalFileHandle::ApplyAttributes(const SSH2::SftpAttrib& attributes, Status
   const int file = file_.GetDescriptor();
   const bool hasSize = attributes.Has(SSH2::sftp_attr::kSize);
   SSH2::SftpAttrib allowed = attributes;
-  owner_->DropForbiddenAttributes(file, allowed);
+  owner_->DropForbiddenAccess(file, allowed);
   Status status = hasSize ? begun_ : Status();
   if (hasSize && status && WouldHideLoss(attributes.size)) status = Status(transfer_.lossError);
   if (status) RunAsOpener([&] { status = Status::FromSystemResult(allowed.ApplyToFile(file)); });

@@ -153,7 +153,7 @@ class VirtualFileSystem final : public VUnknown<IUnknown> {
   void DropClientTimestamps(SSH2::SftpAttrib& attributes) const;
   // Removes mode and owner if `file` is an open folder whose access the user may not change.
   // Clients send them for each folder, and would take a refusal for a failed upload.
-  void DropForbiddenAttributes(int file, SSH2::SftpAttrib& attributes) const;
+  void DropForbiddenAccess(int file, SSH2::SftpAttrib& attributes) const;
   bool MayChangeFolderAccess(bool areLocal) const;
   // A log record with the session's fields, and the file's where a path is given.
   VLogEvent MakeLogEvent(int32_t topic, const VString& path = {}, uint64_t bytesReceived = 0,

@@ -41,7 +41,7 @@ void VirtualFileSystem::DropClientTimestamps(SSH2::SftpAttrib& attributes) const
   attributes.flags &= ~(SSH2::sftp_attr::kAccessTime | SSH2::sftp_attr::kModifyTime);
 }
 
-void VirtualFileSystem::DropForbiddenAttributes(int file, SSH2::SftpAttrib& attributes) const {
+void VirtualFileSystem::DropForbiddenAccess(int file, SSH2::SftpAttrib& attributes) const {
   struct stat found;
   const bool isDropped = attributes.SetsAccess() && !MayChangeFolderAccess(/*areLocal=*/true) &&
                          fstat(file, &found) == 0 && S_ISDIR(found.st_mode);

@@ -85,7 +85,7 @@ void VirtualFileSystemUnix::SetStat(const VString& path, const SSH2::SftpAttrib&
   // The file isn't opened for reading: its owner may change the attributes without that permission.
   const HeldFile file(path, GetLinkRule(files_));
   SSH2::SftpAttrib allowed = attributes;
-  if (file) files_.DropForbiddenAttributes(file.GetDescriptor(), allowed);
+  if (file) files_.DropForbiddenAccess(file.GetDescriptor(), allowed);
   done(Status::FromSystemResult(file && allowed.ApplyToFile(file.GetProcPath().c_str())));
 }
 
