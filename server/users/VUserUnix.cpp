@@ -35,7 +35,7 @@ void VUserUnix::Log(int32_t topic, const VReportMessageParams& message) const {
   LogForUser(*this, GetDisplayName(), topic, message);
 }
 
-void VUserUnix::LogAccount(int32_t topic, const VReportMessageParams& message) const {
+void VUserUnix::LogWithAccountName(int32_t topic, const VReportMessageParams& message) const {
   LogForUser(*this, GetAccountName(), topic, message);
 }
 
@@ -140,14 +140,14 @@ bool VUserUnix::LookUpAccount(bool reportMissing) {
         message.AddInsert(CutForLog(name));
       }
       message.AddInsert(error.GetSingleLineTextTrimmed());
-      LogAccount(topic::kConnection, message);
+      LogWithAccountName(topic::kConnection, message);
     }
     return false;
   }
   if (config->LogTopicDebugLevel >= kGroupsDebugLevel) {
     std::string groups = std::to_string(who_->account->gid);
     for (const gid_t group : who_->account->groups) groups += "," + std::to_string(group);
-    LogAccount(topic::kDebug, MakeSessionMessage(*this, msg::GroupsFound, name, groups));
+    LogWithAccountName(topic::kDebug, MakeSessionMessage(*this, msg::GroupsFound, name, groups));
   }
   return true;
 }
@@ -264,7 +264,8 @@ bool VUserUnix::ImpersonateRaw() {
     PutInForce(who_->umask.value_or(GetServerConfig()->DefaultUmask));
     return true;
   }
-  LogAccount(topic::kConnection, MakeSessionMessage(*this, msg::ImpersonationFailed, ErrorText()));
+  LogWithAccountName(topic::kConnection,
+                     MakeSessionMessage(*this, msg::ImpersonationFailed, ErrorText()));
   return false;
 }
 
@@ -273,7 +274,7 @@ bool VUserUnix::RevertRaw() {
     PutInForce(kOwnUmask);
     return true;
   }
-  LogAccount(topic::kConnection, MakeSessionMessage(*this, msg::RevertFailed, ErrorText()));
+  LogWithAccountName(topic::kConnection, MakeSessionMessage(*this, msg::RevertFailed, ErrorText()));
   return false;
 }
 

@@ -146,7 +146,7 @@ class VUserUnix final : public VUnknown<IUser>, private IUserInfo {
 
   // The log's column of users gets the display name, or the Unix account's name.
   void Log(int32_t topic, const VReportMessageParams& message) const;
-  void LogAccount(int32_t topic, const VReportMessageParams& message) const;
+  void LogWithAccountName(int32_t topic, const VReportMessageParams& message) const;
 
   uint32_t sessionId_;
   VString clientHost_;

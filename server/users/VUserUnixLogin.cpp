@@ -83,8 +83,8 @@ bool VUserUnix::CheckPassword(const VString& password, const wchar_t* service) {
     if (isAccepted) return wasAsked || password.IsEmpty();
     error = pam->GetLastError();
   }
-  LogAccount(topic::kAuthentication,
-             MakeSessionMessage(*this, msg::SessionError, error.GetSingleLineTextTrimmed()));
+  LogWithAccountName(topic::kAuthentication, MakeSessionMessage(*this, msg::SessionError,
+                                                                error.GetSingleLineTextTrimmed()));
   return false;
 }
 
@@ -93,7 +93,7 @@ bool VUserUnix::CheckPassword(const VString& password, const wchar_t* service) {
 int VUserUnix::AnswerPassword(const VString& password, int count, const pam_message** messages,
                               pam_response** responses) {
   if (count != 1 || messages[0]->msg_style == PAM_PROMPT_ECHO_ON) {
-    LogAccount(topic::kAuthentication, VReportMessageParams(msg::PamAsksTooMuch));
+    LogWithAccountName(topic::kAuthentication, VReportMessageParams(msg::PamAsksTooMuch));
     return PAM_CONV_ERR;
   }
   const bool isQuestion = messages[0]->msg_style == PAM_PROMPT_ECHO_OFF;
@@ -172,8 +172,9 @@ mode_t VUserUnix::OpenPamSession(const IClientSession& session) {
   VReportMessageParams failure;
   if (!mayRunUnits && GetPamSession()->GetService() == VString(pam_service::kSsh) &&
       !StartPam(pam_service::kFtps, failure)) {
-    LogAccount(topic::kAuthentication,
-               MakeSessionMessage(*this, msg::SessionError, failure.GetSingleLineTextTrimmed()));
+    LogWithAccountName(
+        topic::kAuthentication,
+        MakeSessionMessage(*this, msg::SessionError, failure.GetSingleLineTextTrimmed()));
     return umaskAtStart;
   }
   PamSession* const pam = GetPamSession();
@@ -184,9 +185,10 @@ mode_t VUserUnix::OpenPamSession(const IClientSession& session) {
   RecordUserLimits([pam] { pam->OpenSession(); });
   const mode_t usersUmask = umask(ownUmask);
   if (!pam->IsOpen()) {
-    LogAccount(topic::kAuthentication,
-               MakeSessionMessage(*this, msg::PamSessionNotOpened, L"OpenSession or GetEnvironment",
-                                  pam->GetLastError().GetSingleLineTextTrimmed()));
+    LogWithAccountName(
+        topic::kAuthentication,
+        MakeSessionMessage(*this, msg::PamSessionNotOpened, L"OpenSession or GetEnvironment",
+                           pam->GetLastError().GetSingleLineTextTrimmed()));
   }
   return usersUmask;
 }
@@ -235,6 +237,7 @@ AccountOutcome VUserUnix::LogIn(IClientSession& session, bool partial, const cha
   const LoginWatchdog watchdog;
   if (!Exists()) {
     if (who_->isLookedUp) LookUpAccount(/*reportMissing=*/true);  // logs why the account is missing
+    // Internal users all work as one account, which the administrator has to provide.
     return IsInternalUser() ? failForNow() : failUnknown();
   }
   // The rules may have changed while PAM waited for an answer.
