@@ -122,7 +122,7 @@ void GetProcessor::SendOpenFailure(const Status& failure) {
     response.AddHeader(HttpPacket::Group::Response, "Retry-After", "10");
   }
   // A browser gets the browser client's page, which tells of the failure, unless the file that is
-  // missing belongs to that page. The speed test is a page of its own.
+  // missing belongs to that page. The speed test doesn't belong to it.
   if (path_ == kSpeedTestPage || (WantsPage() && !anonymousPath_)) response.AttachIndexPage();
   sink_.SendErrorResponse(response);
 }
