@@ -28,7 +28,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
 
  private:
   using SftpAttrib = SSH2::SftpAttrib;
-  class Turn;  // pauses the input while a request is in progress
+  class Pause;  // pauses the input while a request is in progress
 
   // A handler gets the request with its id already read, and reads the rest before it acts. If that
   // throws SSHPacketError, OnPacket replies BAD_MESSAGE.
@@ -215,7 +215,7 @@ class SftpSubsystem final : public SubsystemSink<SSH2::IPacketChannelSink> {
   const bool wantsVersionsAsPlainString_;
   const bool sendsLinkFirst_;  // in SYMLINK
 
-  int turns_ = 0;  // how many copies of Turn there are
+  int pauses_ = 0;  // how many copies of Pause there are
   bool isInitialized_ = false;
   // The protocol's version. The two differ only if the client has selected "partial-v6": then OPEN,
   // LINK and the status codes go by requestVersion_, which is 6, and all else by version_.

@@ -5,8 +5,8 @@
 #include "Library/VUtils/system/ProcessEnvironment.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "Library/VUtils/text/FormatText.h"
+#include "server/tervoxd/sftp/SftpPause.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
-#include "server/tervoxd/sftp/SftpTurn.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/FileCalls.h"
 #include "ssh/sftp/SftpNames.h"
@@ -18,24 +18,26 @@ using namespace SSH2;
 void SftpSubsystem::AnswerSpaceAvailable(uint32_t id, SSHPacket& request) {
   VString path;
   ReadPath(request, path);
-  files_->GetSpaceAvailable(path, [=, this, turn = Turn(*this)](const Status& status, auto space) {
-    if (!status) return SendStatus(id, status);
-    const uint64_t unit = std::max<uint64_t>(space->fragmentSize, 1);
-    const SSHPacketPointer reply = MakeReply(SSH_FXP_EXTENDED_REPLY, id);
-    // The size and the free space, of the volume and then for this user.
-    for (const uint64_t blocks :
-         {space->blocks, space->freeBlocks, space->blocks, space->availableBlocks}) {
-      reply->PutUInt64(blocks * unit);
-    }
-    reply->PutUInt32(static_cast<uint32_t>(space->fragmentSize));
-    Send(reply);
-  });
+  files_->GetSpaceAvailable(
+      path, [=, this, pause = Pause(*this)](const Status& status, auto space) {
+        if (!status) return SendStatus(id, status);
+        const uint64_t unit = std::max<uint64_t>(space->fragmentSize, 1);
+        const SSHPacketPointer reply = MakeReply(SSH_FXP_EXTENDED_REPLY, id);
+        // The size and the free space, of the volume and then for this user.
+        for (const uint64_t blocks :
+             {space->blocks, space->freeBlocks, space->blocks, space->availableBlocks}) {
+          reply->PutUInt64(blocks * unit);
+        }
+        reply->PutUInt32(static_cast<uint32_t>(space->fragmentSize));
+        Send(reply);
+      });
 }
 
 void SftpSubsystem::AnswerStatvfs(uint32_t id, SSHPacket& request) {
   VString path;
   ReadPath(request, path);
-  files_->GetSpaceAvailable(path, [=, this, turn = Turn(*this)](const Status& status, auto space) {
+  files_->GetSpaceAvailable(path, [=, this, pause = Pause(*this)](const Status& status,
+                                                                  auto space) {
     if (!status) return SendStatus(id, status);
     const SSHPacketPointer reply = MakeReply(SSH_FXP_EXTENDED_REPLY, id);
     for (const uint64_t value :
@@ -82,8 +84,8 @@ void SftpSubsystem::AnswerVolumeInformation(uint32_t id, SSHPacket& request) {
   VString path;  // stays empty if the client asks for all volumes
   const SSHPacketNoThrowScope noThrow(request);
   ReadPath(request, path);
-  files_->GetVolumeInformation(path, [=, this, turn = Turn(*this)](const Status& status,
-                                                                   const auto& volumes) {
+  files_->GetVolumeInformation(path, [=, this, pause = Pause(*this)](const Status& status,
+                                                                     const auto& volumes) {
     if (!status) {
       Log(msg::SftpVolumesNotFound, path.IsEmpty() ? VString("*") : path, status);
       return SendStatus(id, status);
@@ -130,7 +132,7 @@ void SftpSubsystem::AnswerHomeDirectory(uint32_t id, SSHPacket& request) {
 void SftpSubsystem::SendNameOfDirectory(uint32_t id, const VString& path,
                                         const SftpAttrib& fallback) {
   files_->Stat(path, sftp_attr::kAccessTime | sftp_attr::kModifyTime,
-               [=, this, turn = Turn(*this)](const Status&, const auto& attributes) {
+               [=, this, pause = Pause(*this)](const Status&, const auto& attributes) {
                  SendName(id, path, attributes.value_or(fallback));
                });
 }
@@ -148,7 +150,7 @@ void SftpSubsystem::AnswerCopyFile(uint32_t id, SSHPacket& request) {
   if (request.GetRemaining() > 0 && !ReadAttributes(id, request, attributes)) return;
   if (attributes.flags != 0 && RefuseIfDenied(id, sftp_command::kSetStat, to)) return;
   files_->CopyFile(from, to, overwrites, std::move(attributes),
-                   [=, this, turn = Turn(*this)](const Status& status) {
+                   [=, this, pause = Pause(*this)](const Status& status) {
                      if (!status) Log(msg::SftpNotCopied, from, to, status);
                      SendStatus(id, status);
                    });

@@ -7,8 +7,8 @@
 #include "Library/VUtils/text/Encoding.h"
 #include "config/ServerConfig.h"
 #include "server/tervoxd/sftp/OpenFlags.h"
+#include "server/tervoxd/sftp/SftpPause.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
-#include "server/tervoxd/sftp/SftpTurn.h"
 #include "server/vfs/ClientNames.h"
 #include "server/vfs/ListingLine.h"
 #include "server/vfs/SftpTextFileHandle.h"
@@ -85,7 +85,7 @@ void SftpSubsystem::AnswerOpen(uint32_t id, SSHPacket& request) {
 
   const uint32_t flags = open.flags;
   files_->CreateFile(path, std::move(open),
-                     [=, this, turn = Turn(*this)](Status status, auto handle) {
+                     [=, this, pause = Pause(*this)](Status status, auto handle) {
                        // The folder "/" above the roots can be opened, too.
                        const bool isFile = status && dynamic_cast<IFileHandle*>(handle->Get());
                        if (isFile) return AddHandle(id, std::move(*handle));
@@ -137,7 +137,7 @@ void SftpSubsystem::AnswerOpenDirectory(uint32_t id, SSHPacket& request) {
     request.GetUInt32(&watch->filter);
     request.GetUInt32(&watch->bufferSize);
   }
-  const auto answer = [=, this, turn = Turn(*this)](const Status& status, auto directory) {
+  const auto answer = [=, this, pause = Pause(*this)](const Status& status, auto directory) {
     if (status) return AddHandle(id, std::move(*directory));
     Log(msg::SftpDirectoryNotOpened, path, status);
     SendStatus(id, status);
@@ -168,7 +168,7 @@ void SftpSubsystem::AnswerRead(uint32_t id, SSHPacket& request) {
   reply->PutUInt32(0);
   uint8_t* const room = reply->PutRoom(length);
   file->Read({room, length}, offset, IFileHandle::Counting::Transfer,
-             [=, this, turn = Turn(*this)](const Status& status, std::optional<size_t> count) {
+             [=, this, pause = Pause(*this)](const Status& status, std::optional<size_t> count) {
                if (!status) {
                  if (status.GetId() != msg::EndOfFile) {
                    Log(msg::SftpNotRead, length, file->GetRealPath(), status);
@@ -209,7 +209,7 @@ void SftpSubsystem::OnStreamData(SSHPacket::Bytes data, SSHPacket&) {
   if (!write_) return;
   data = data.first(std::min<size_t>(data.size(), write_->left));
   if (data.empty()) return;
-  write_->file->Write(data, write_->offset, [this, turn = Turn(*this)](const Status& status) {
+  write_->file->Write(data, write_->offset, [this, pause = Pause(*this)](const Status& status) {
     if (!status && write_) write_->status = status;
   });
   write_->offset += data.size();
@@ -243,7 +243,7 @@ void SftpSubsystem::AnswerWrite(uint32_t id, SSHPacket& request) {
 void SftpSubsystem::AnswerSync(uint32_t id, SSHPacket& request) {
   const auto file = ReadHandle<IFileHandle>(id, request);
   if (!file) return;
-  file->Sync([=, this, turn = Turn(*this)](const Status& status) { SendStatus(id, status); });
+  file->Sync([=, this, pause = Pause(*this)](const Status& status) { SendStatus(id, status); });
 }
 
 // ---- Attributes. ----
@@ -282,8 +282,8 @@ void SftpSubsystem::AnswerReadDirectory(uint32_t id, SSHPacket& request) {
   const auto directory = ReadHandle<IDirectoryHandle>(id, request);
   if (!directory) return;
   directory->GetNextEntries(
-      kMostEntries, [=, this, turn = Turn(*this)](const Status& status,
-                                                  const std::vector<DirectoryEntry>& entries) {
+      kMostEntries, [=, this, pause = Pause(*this)](const Status& status,
+                                                    const std::vector<DirectoryEntry>& entries) {
         SendEntries(id, status, entries);
       });
 }

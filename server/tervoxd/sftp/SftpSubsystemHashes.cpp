@@ -5,7 +5,7 @@
 
 #include "Library/VUtils/text/Tokenize.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
-#include "server/tervoxd/sftp/SftpTurn.h"
+#include "server/tervoxd/sftp/SftpSubsystem.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "ssh/algorithms/Hasher.h"
 

@@ -3,9 +3,9 @@
 #include <cerrno>
 
 #include "config/ServerConfig.h"
+#include "server/tervoxd/sftp/SftpPause.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
 #include "server/tervoxd/sftp/SftpStatus.h"
-#include "server/tervoxd/sftp/SftpTurn.h"
 #include "server/vfs/CompletionWaiter.h"
 #include "server/vfs/FolderWait.h"
 #include "server/vfs/IVirtualRootBackEnd.h"
@@ -24,7 +24,7 @@ uint32_t SftpSubsystem::ReadWantedAttributes(SSHPacket& request) const {
 }
 
 AttribCompletion SftpSubsystem::MakeStatAnswer(uint32_t id, const VString& path) {
-  return [=, this, turn = Turn(*this)](const Status& status, const auto& attributes) {
+  return [=, this, pause = Pause(*this)](const Status& status, const auto& attributes) {
     if (status) return SendAttributes(id, *attributes);
     // Most clients only ask whether a file exists.
     const bool isMissing =
@@ -51,7 +51,7 @@ void SftpSubsystem::AnswerLStat(uint32_t id, SSHPacket& request) {
 
 StatusCompletion SftpSubsystem::MakeChangeAnswer(uint32_t id, const VString& path,
                                                  const SftpAttrib& attributes) {
-  return [=, this, turn = Turn(*this)](const Status& status) {
+  return [=, this, pause = Pause(*this)](const Status& status) {
     if (status) {
       LogChanges(attributes, path);
     } else {
@@ -110,7 +110,7 @@ void SftpSubsystem::AnswerRemove(uint32_t id, SSHPacket& request) {
   ReadPath(request, path);
   if (RefuseIfDenied(id, sftp_command::kRemove, path)) return;
   files_->DeleteFile(
-      path, [=, this, turn = Turn(*this)](const Status& status, const std::wstring& reason) {
+      path, [=, this, pause = Pause(*this)](const Status& status, const std::wstring& reason) {
         if (!status && reason.empty()) Log(msg::SftpFileNotDeleted, path, status);
         if (!status && !reason.empty()) Log(msg::SftpFileNotDeletedFor, path, reason, status);
         SendStatus(id, status);
@@ -127,10 +127,11 @@ void SftpSubsystem::AnswerMakeDirectory(uint32_t id, SSHPacket& request) {
   if (const Status read = ReadAttributes(id, request, attributes); !read) return log(read);
   packets_->DeferReply();
   AwaitParentFolder(*files_, path, [=, this, self = VUnknownPointer<SftpSubsystem>::Retain(this)] {
-    files_->CreateDirectory(path, attributes, [=, this, turn = Turn(*this)](const Status& status) {
-      log(status);
-      SendStatus(id, status);
-    });
+    files_->CreateDirectory(path, attributes,
+                            [=, this, pause = Pause(*this)](const Status& status) {
+                              log(status);
+                              SendStatus(id, status);
+                            });
     packets_->EndDeferral();
   });
 }
@@ -139,7 +140,7 @@ void SftpSubsystem::AnswerRemoveDirectory(uint32_t id, SSHPacket& request) {
   VString path;
   ReadPath(request, path);
   if (RefuseIfDenied(id, sftp_command::kRmdir, path)) return;
-  files_->DeleteDirectory(path, [=, this, turn = Turn(*this)](const Status& status) {
+  files_->DeleteDirectory(path, [=, this, pause = Pause(*this)](const Status& status) {
     if (!status) Log(msg::SftpDirectoryNotDeleted, path, status);
     SendStatus(id, status);
   });
@@ -162,7 +163,7 @@ void SftpSubsystem::Rename(uint32_t id, SSHPacket& request, uint32_t flags, cons
   if (version_ >= 5 && (!isExtension || request.GetRemaining() > 0)) request.GetUInt32(&flags);
   Trace(msg::RenameRequested, from, to, logSuffix);
   if (RefuseIfDenied(id, sftp_command::kRename, from)) return;
-  files_->Rename(from, to, flags, [=, this, turn = Turn(*this)](const Status& status) {
+  files_->Rename(from, to, flags, [=, this, pause = Pause(*this)](const Status& status) {
     if (!status) Log(msg::SftpNotRenamed, from, to, status, logSuffix);
     SendStatus(id, status);
   });
@@ -180,7 +181,7 @@ static SftpAttrib MakeUnknownAttributes(uint32_t version) {
 void SftpSubsystem::AnswerReadLink(uint32_t id, SSHPacket& request) {
   VString path;
   ReadPath(request, path);
-  files_->ReadLink(path, [=, this, turn = Turn(*this)](const Status& status, const auto& target) {
+  files_->ReadLink(path, [=, this, pause = Pause(*this)](const Status& status, const auto& target) {
     if (status) return SendName(id, *target, MakeUnknownAttributes(version_));
     Log(msg::SftpLinkNotRead, path, status);
     SendStatus(id, status);
@@ -214,7 +215,7 @@ void SftpSubsystem::AnswerHardLink(uint32_t id, SSHPacket& request) {
 void SftpSubsystem::CreateLink(uint32_t id, const VString& link, const VString& target,
                                bool symbolic) {
   if (RefuseIfDenied(id, sftp_command::kLink, link)) return;
-  files_->CreateLink(link, target, symbolic, [=, this, turn = Turn(*this)](const Status& status) {
+  files_->CreateLink(link, target, symbolic, [=, this, pause = Pause(*this)](const Status& status) {
     if (!status) Log(msg::SftpNotLinked, link, target, status);
     SendStatus(id, status);
   });

@@ -6,8 +6,8 @@
 #include "Library/VUtils/log/VersionText.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/ServerConfig.h"
+#include "server/tervoxd/sftp/SftpPause.h"
 #include "server/tervoxd/sftp/SftpServerMessages.h"
-#include "server/tervoxd/sftp/SftpTurn.h"
 
 using namespace SSH2;
 
@@ -73,15 +73,16 @@ void SftpSubsystem::SetUpRoots() {
   }
   Log(msg::SftpSendingVersion, version_);
   if (files_->IsReady()) return SendVersion();  // the client has sent INIT again
-  files_->SetupConfiguredRoots([this, turn = Turn(*this)](const Status&, const Status& forClient) {
-    if (forClient) return SendVersion();
-    const VString text = VUnicodeToUTF8(forClient.GetReport().GetSingleLineText());
-    if (IChannel* const channel = packets_->GetChannel()) {
-      channel->SendExtendedData(kExtendedDataStderr,
-                                {reinterpret_cast<const uint8_t*>(text.c_str()), text.length()});
-    }
-    Close();
-  });
+  files_->SetupConfiguredRoots(
+      [this, pause = Pause(*this)](const Status&, const Status& forClient) {
+        if (forClient) return SendVersion();
+        const VString text = VUnicodeToUTF8(forClient.GetReport().GetSingleLineText());
+        if (IChannel* const channel = packets_->GetChannel()) {
+          channel->SendExtendedData(
+              kExtendedDataStderr, {reinterpret_cast<const uint8_t*>(text.c_str()), text.length()});
+        }
+        Close();
+      });
 }
 
 // ---- What the server tells. ----

@@ -4,17 +4,17 @@
 
 // Pauses the channel's input while a request is in progress. A completion captures a copy, which
 // also retains the subsystem; the next request is read when the last copy is destroyed.
-class SftpSubsystem::Turn {
+class SftpSubsystem::Pause {
  public:
-  explicit Turn(SftpSubsystem& subsystem)
+  explicit Pause(SftpSubsystem& subsystem)
       : subsystem_(VUnknownPointer<SftpSubsystem>::Retain(&subsystem)) {
-    ++subsystem_->turns_;
+    ++subsystem_->pauses_;
     subsystem_->packets_->PauseInput();
   }
-  Turn(const Turn& other) : Turn(*other.subsystem_) {}
-  Turn& operator=(const Turn&) = delete;
-  ~Turn() {
-    if (--subsystem_->turns_ == 0) subsystem_->packets_->ResumeInput();
+  Pause(const Pause& other) : Pause(*other.subsystem_) {}
+  Pause& operator=(const Pause&) = delete;
+  ~Pause() {
+    if (--subsystem_->pauses_ == 0) subsystem_->packets_->ResumeInput();
   }
 
  private:
