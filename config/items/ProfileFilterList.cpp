@@ -54,10 +54,10 @@ bool FilterListForm::ParseValue(VStringArray& out, const VString& text, IParser&
   return true;
 }
 
-ConnectionFilterList ProfileFilterList::CreateFilterList(uint32_t refusal) const {
+ConnectionFilterList ProfileFilterList::CreateFilterList(uint32_t message) const {
   ConnectionFilterList list;
   for (const VUnicodeString& entry : GetValue()) {
-    if (!list.AddEntry(entry)) Report(topic::kError, refusal, entry);
+    if (!list.AddEntry(entry)) Report(topic::kError, message, entry);
   }
   return list;
 }

@@ -21,9 +21,9 @@ class ProfileFilterList : public VProfile2<VStringArray, FilterListForm>,
   ProfileFilterList(const wchar_t* name, const VStringArray& entries, bool hasPort)
       : VProfile2(name, entries, {{}, hasPort}) {}
 
-  // Leaves out invalid entries and logs them: with msg::ConnectionFilterNotValid or
+  // Leaves out invalid entries, and logs each with `message`: msg::ConnectionFilterNotValid or
   // msg::PortForwardFilterNotValid.
-  ConnectionFilterList CreateFilterList(uint32_t refusal) const;
+  ConnectionFilterList CreateFilterList(uint32_t message) const;
   // False for an invalid entry, which only the settings store can hold. The configuration is then
   // refused: if the entry was left out, clients that it is to deny would get in.
   bool Validate(IReportMessageParams& report) const override;
