@@ -144,15 +144,15 @@ void AuthenticatorPublicKey::SignWithStore(const wchar_t* passphrase) {
   SendSignedRequest(signature.GetView());
 }
 
-// Returns the compatibility word that makes the private key sign in the format `format_`.
+// Returns the compatibility flags that make the private key sign in the format `format_`.
 uint32_t AuthenticatorPublicKey::ChooseSignatureFormat() {
-  const uint32_t word = key_->GetCompatibilityFlags();
+  const uint32_t flags = key_->GetCompatibilityFlags();
   const VString name = key_->GetAlgorithmName();
   if (name == "x509v3-rsa2048-sha256") formatName_ = L"May 2000 Standard RSA SHA256 x.509";
-  if (!HasTwoSignatureFormats(name)) return word;
+  if (!HasTwoSignatureFormats(name)) return flags;
   const bool usesSha1 = format_ == SignatureFormat::First;
   formatName_ = usesSha1 ? L"May 2000 Standard SHA1 x.509" : L"May 2000 Standard MD5 x.509";
-  return usesSha1 ? word | kX509Sha1Signatures : word & ~kX509Sha1Signatures;
+  return usesSha1 ? flags | kX509Sha1Signatures : flags & ~kX509Sha1Signatures;
 }
 
 void AuthenticatorPublicKey::SendSignedRequest(SSHPacket::Bytes signature) {
