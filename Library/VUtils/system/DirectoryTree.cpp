@@ -53,7 +53,8 @@ bool CanCreateDirectoryTree(const wchar_t* path) {
 static bool RemoveTree(int parent, const char* name, const std::string& path);
 
 // Works by descriptors and the system's own names: neither a name that isn't text nor a directory
-// that is swapped for a link meanwhile leads it astray. `path` is where the directory lies.
+// that is swapped for a link meanwhile leads it astray. `path` is where the directory lies, or
+// empty if unknown.
 static bool RemoveEntries(DIR* stream, const std::string& path) {
   const int directory = dirfd(stream);
   for (;;) {
@@ -82,7 +83,7 @@ static bool EmptyAndClose(int descriptor, const std::string& path) {
   return isEmpty;
 }
 
-// `path` is where the parent lies.
+// `path` is where the parent lies, or empty if unknown.
 static bool RemoveTree(int parent, const char* name, const std::string& path) {
   const int descriptor =
       Retry([&] { return openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC); });
