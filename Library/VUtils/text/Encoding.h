@@ -74,8 +74,8 @@ size_t VConvertToLocale(char* out, size_t outSize, const wchar_t* text, size_t c
 std::wstring VLocaleToUnicode(std::string_view text);  // no program calls this yet
 std::string VWideToLocale(std::wstring_view text);
 
-// For system calls. Undecodable text gives "", an unencodable character '?'; the result ends before
-// the first NUL, and null gives "".
+// For the C library's functions, but not for names of users' files. Undecodable text gives "", an
+// unencodable character '?'; the result ends before the first NUL, and null gives "".
 std::string VUnicodeToLocale(const wchar_t* text);
 std::string VUnicodeToLocale(const wchar_t* text, size_t count);
 std::wstring VLocaleToWString(const char* text);
