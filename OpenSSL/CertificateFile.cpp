@@ -87,6 +87,7 @@ static VUnicodeString ReadPkcs12(const VUnicodeString& path, const VUnicodeStrin
   return cause;
 }
 
+// The file with a CA's answer to a request for the key; empty if there is none.
 static VUnicodeString FindSupplementalFile(const VUnicodeString& path) {
   for (const wchar_t* extension : {L".crt", L".cer"}) {
     const VUnicodeString name = ReplaceCertificateExtension(path, extension);
