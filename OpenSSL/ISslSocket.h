@@ -5,7 +5,7 @@
 
 // The option word of a TLS socket. The protocol bits are those of "Enabled TLS Versions".
 namespace tls_flag {
-inline constexpr uint32_t kVerifyNone = 0x1;
+inline constexpr uint32_t kVerifyNone = 0x1;  // a client accepts any certificate unchecked
 // A server asks for a certificate and accepts any; GetPeerCertificateStatus has the verdict.
 inline constexpr uint32_t kRequestClientCertificate = 0x2;
 inline constexpr uint32_t kProtocolSsl3 = 0x10;
