@@ -27,7 +27,8 @@ SocketStatus VProxyCommandSocket::Bind(void* context, IInternetAddress* address)
   return msg::IoPending;
 }
 
-// The command listens on the host of its first «user@host», or else on this machine.
+// The settings' `prompt` is the command that listens: on the host of its first «user@host», or else
+// on this machine.
 SocketStatus VProxyCommandSocket::FindRemoteHost(void* context) {
   const std::vector<std::string> words = ExpandListenCommand(settings_.prompt, nullptr, nullptr);
   if (words.empty()) return msg::ParameterIncorrect;
