@@ -2,7 +2,7 @@
 
 #include "Library/VUtils/messages/MessageList.h"
 
-// The tools' messages about key files.
+// The messages about key files.
 namespace msg {
 #define MESSAGE(id, name, text) inline constexpr uint32_t name = id;
 #include "ssh/keys/KeyFileMessages.def"
