@@ -65,8 +65,8 @@ void ServerTransport::OnDisconnecting() {
 }
 
 // Closing a socket with unread input resets the connection, and a client that still sends might
-// lose the DISCONNECT that says why. So the client is left to close it first, unless there is no
-// timer to end the wait.
+// lose the DISCONNECT that says why. So the client is left to close it first, unless the process
+// has no timers to end the wait.
 void ServerTransport::OnDisconnectSent() {
   if (!closeTimer_.IsSet()) return CloseTransport(false, VReportMessageParams());
   GetSocket()->Shutdown(SHUT_WR);
