@@ -9,8 +9,8 @@ enum class Operation {
   GenerateLegacyOpenSsh,
   GenerateOpenSsh,
   ChangePassphrase,
-  Export,
-  Convert,
+  Export,   // the public key
+  Convert,  // the private key, to OpenSSH's format
   Test,
   Fingerprints,
 };
