@@ -48,8 +48,8 @@ static std::wstring FormatReport(uint32_t flags, const MessageModule& module, ui
 }
 
 // The line end of a text: a line feed, or the space that stands for it in a single line.
-static void RemoveLineEnd(std::wstring& text, uint32_t width) {
-  if (text.ends_with(width ? L' ' : L'\n')) text.pop_back();
+static void RemoveLineEnd(std::wstring& text, uint32_t flags) {
+  if (text.ends_with(flags & kSingleLine ? L' ' : L'\n')) text.pop_back();
 }
 
 VReportMessageParams::VReportMessageParams(uint32_t id, const MessageModule& module)
@@ -120,23 +120,23 @@ void VReportMessageParams::AddSourceLocationInserts() {
 }
 
 const wchar_t* VReportMessageParams::GetText() const {
-  return TextOfWidth(0, false);
+  return TextWithFlags(0, false);
 }
 const wchar_t* VReportMessageParams::GetTextTrimmed() const {
-  return TextOfWidth(0, true);
+  return TextWithFlags(0, true);
 }
 const wchar_t* VReportMessageParams::GetSingleLineText() const {
-  return TextOfWidth(kSingleLine, false);
+  return TextWithFlags(kSingleLine, false);
 }
 const wchar_t* VReportMessageParams::GetSingleLineTextTrimmed() const {
-  return TextOfWidth(kSingleLine, true);
+  return TextWithFlags(kSingleLine, true);
 }
 
-const wchar_t* VReportMessageParams::TextOfWidth(uint32_t width, bool trimmed) const {
-  if (!cache_ || cache_->width != width || cache_->trimmed != trimmed) {
-    std::wstring text = FormatReport(width, *content_.module, content_.id, content_.inserts);
-    if (trimmed) RemoveLineEnd(text, width);
-    cache_ = CachedText{width, trimmed, std::move(text)};
+const wchar_t* VReportMessageParams::TextWithFlags(uint32_t flags, bool trimmed) const {
+  if (!cache_ || cache_->flags != flags || cache_->trimmed != trimmed) {
+    std::wstring text = FormatReport(flags, *content_.module, content_.id, content_.inserts);
+    if (trimmed) RemoveLineEnd(text, flags);
+    cache_ = CachedText{flags, trimmed, std::move(text)};
   }
   return cache_->text.c_str();
 }

@@ -117,12 +117,12 @@ class VReportMessageParams : public VUnknown<IReportMessageParams> {
     uint64_t extraValue = 0;
   };
   struct CachedText {
-    uint32_t width;
+    uint32_t flags;
     bool trimmed;
     std::wstring text;
   };
 
-  const wchar_t* TextOfWidth(uint32_t width, bool trimmed) const;
+  const wchar_t* TextWithFlags(uint32_t flags, bool trimmed) const;
 
   Content content_;
   mutable std::optional<CachedText> cache_;  // the latest text asked for
