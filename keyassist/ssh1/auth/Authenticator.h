@@ -16,7 +16,7 @@ class Authenticator : public IUnknown {
   virtual void OnDropped() {}    // it is no longer current
 };
 
-// An authenticator with its UI, the interface by which that steers it, and further ones.
+// An authenticator with its UI. The UI steers it by the interface `ForUI`.
 template <class MethodUI, class ForUI, class... Others>
 class AuthenticatorWith : public Authenticator, public ForUI, public Others... {
  public:
