@@ -5,6 +5,7 @@
 
 namespace SSH {
 
+// One for each of the AlgorithmTables, which say whose keys the last four mean.
 enum class AlgorithmClass {
   Kex,
   Cipher,
@@ -25,7 +26,7 @@ class IAlgorithmSupport : public IUnknown {
   virtual int GetProtocolVersion() const = 0;
 
   virtual bool ValidateList(AlgorithmClass kind, const VString& list, VString& names) const = 0;
-  // Also false for a server's keys in SSH-1, as Tervox has only a client for it.
+  // Also false for ServerHostKey and ServerUserKey in SSH-1, as Tervox has only a client for it.
   virtual bool DescribeList(AlgorithmClass kind, const VString& list, VString& text) const = 0;
 
   // All enabled algorithms. "none" is never listed as a key exchange and always kept as a hash,
