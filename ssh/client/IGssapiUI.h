@@ -7,7 +7,7 @@ namespace SSH2 {
 
 class IGssapiUI : public IMethodUI, public IGssapiControl {
  public:
-  // Whether to log in to servers that offer nothing but the deprecated method.
+  // Whether to use the deprecated method "gssapi" if the server lacks "gssapi-with-mic".
   virtual bool AllowGssapiWithoutMic() = 0;
   virtual void OnReady(IAuthenticator* method) = 0;  // a mechanism might work; answered with Begin
   // Usually answered with NextMethod.
