@@ -41,7 +41,7 @@ bool Pkcs11Store::Load() {
   while (const auto certificate = FindNext()) {
     if (certificate->SerialTextEquals(settings_.serialFilter)) return true;
   }
-  return Fail(KeyError(msg::TokenCertificateNotFound, "Pkcs11Store", 80));
+  return Fail(KeyError(msg::TokenCertificateNotFound, /*file=*/"Pkcs11Store", /*line=*/80));
 }
 
 // Passes over certificates whose keys can't be used.
