@@ -73,14 +73,14 @@ void SftpSubsystem::AnswerOpen(uint32_t id, SSHPacket& request) {
   ReadPath(request, path);
   OpenRequest open;
   open.attributes = SftpAttrib(version_);
-  const auto reportFailure = [this, path](uint32_t flags, const Status& status) {
+  const auto recordFailure = [this, path](uint32_t flags, const Status& status) {
     Log(msg::SftpNotOpened, path, status);
     files_->FireFileTrigger(IsCreating(flags), path, status.GetId());
   };
 
   const Status readable = requestVersion_ >= 5 ? ReadOpenRequest(id, request, open)
                                                : ReadOldOpenRequest(id, request, open);
-  if (!readable) return reportFailure(open.flags, readable);
+  if (!readable) return recordFailure(open.flags, readable);
   open.attributes.type = SftpFileType::Regular;
 
   const uint32_t flags = open.flags;
@@ -91,7 +91,7 @@ void SftpSubsystem::AnswerOpen(uint32_t id, SSHPacket& request) {
                        if (isFile) return AddHandle(id, std::move(*handle));
                        if (status) status = Status(EISDIR);
                        SendStatus(id, status);
-                       reportFailure(flags, status);
+                       recordFailure(flags, status);
                      });
 }
 
