@@ -23,7 +23,7 @@ std::string_view GetFirstName(std::string_view list) {
 }
 
 bool IsMarker(std::string_view name) {
-  return name == kExtInfoFromServer || name == kExtInfoFromClient || name == kStrictKexClient ||
+  return name == kExtInfoClient || name == kExtInfoServer || name == kStrictKexClient ||
          name == kStrictKexServer;
 }
 

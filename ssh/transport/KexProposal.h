@@ -21,9 +21,9 @@ struct KexProposal {
   void Read(SSHPacket& message);  // from after its number
 };
 
-// Markers among the key-exchange methods.
-inline constexpr char kExtInfoFromServer[] = "ext-info-c";  // the client wants it
-inline constexpr char kExtInfoFromClient[] = "ext-info-s";
+// Markers among the key-exchange methods, named after the side that sends them.
+inline constexpr char kExtInfoClient[] = "ext-info-c";  // it takes EXT_INFO
+inline constexpr char kExtInfoServer[] = "ext-info-s";
 inline constexpr char kStrictKexClient[] = "kex-strict-c-v00@openssh.com";
 inline constexpr char kStrictKexServer[] = "kex-strict-s-v00@openssh.com";
 

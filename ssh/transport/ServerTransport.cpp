@@ -42,7 +42,7 @@ VString ServerTransport::GetHostKeyList() {
 
 // Some clients choose their signature algorithm before they would see a later EXT_INFO.
 void ServerTransport::OnFirstKeysSent() {
-  if (HasAlgorithm(GetKex().GetPeerProposal().kexMethods, kExtInfoFromServer)) SendExtInfo();
+  if (HasAlgorithm(GetKex().GetPeerProposal().kexMethods, kExtInfoClient)) SendExtInfo();
 }
 
 void ServerTransport::SendExtInfo() {
