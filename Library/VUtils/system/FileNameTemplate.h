@@ -5,7 +5,7 @@
 
 // File names made from a template such as "~/logs/%Y%M%D.log". In this order:
 //
-//   %NAME%             an environment variable; one that isn't set stays as written
+//   %NAME%             an environment variable; one that isn't set is left to the codes below
 //   ~ ~user            at the start: the home directory of the process's user, or of the one named
 //   %Y %y %M %D        year in four or two digits, month, day
 //   %h %m %s %t        hour, minute, second, milliseconds
