@@ -68,7 +68,7 @@ void VPacket::Take(void* out, size_t count) {
   }
 }
 
-// Stops counting at `enough`, if not exactly there.
+// Stops counting once there are `enough` bytes; the result may be larger.
 size_t VPacket::CountReadable(size_t enough) const {
   size_t count = 0;
   size_t offset = read_.offset;
