@@ -13,6 +13,7 @@ class DenyHostsWhiteListEntry {
 
   ConnectionFilterListEntry::Kind GetKind() const { return entry_.GetKind(); }
   const VUnicodeString& GetAddress() const { return entry_.GetAddress(); }
+  // The entry's network, if it is larger than it looks; else empty.
   VUnicodeString FindWiderNetwork() const { return entry_.FindWiderNetwork(); }
   VUnicodeString Format() const;  // no program calls this yet
 
