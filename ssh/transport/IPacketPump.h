@@ -53,8 +53,8 @@ class IPacketPump : public IRemoteCapabilities, public IDebugOutput {
   virtual SSHPacket::Bytes GetSessionId() const = 0;
   virtual ITransportSink* GetSink() const = 0;
   virtual ITransportConfig* GetConfig() const = 0;
-  virtual IUnknown* GetClientObject() const = 0;
-  virtual void SetClientFlag() = 0;  // a smart card took part in the log-in
+  virtual IUnknown* GetClientObject() const = 0;  // what ITransport::SetClientObject was given
+  virtual void SetClientFlag() = 0;               // a smart card took part in the log-in
   virtual int GetProtocolVersion() const { return 2; }
   // Lowers a channel's maximum packet size if this transport compresses.
   virtual uint32_t ClampMaxPacketSize(uint32_t size) const { return size; }
