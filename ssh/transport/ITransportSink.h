@@ -9,13 +9,13 @@ enum class CloseInitiator { Nobody = 0, ThisSide = 1, Peer = 2, SmartCardRemoved
 
 enum class TransportPhase { KeyExchangeExpected = 1, KeyExchange = 3, Connection = 4 };
 
-// What a trace or message is about; AlwaysDisplay shows it at any level.
+// Where a text comes from.
 enum TraceFlags : uint32_t {
-  kFromPeer = 0,
-  kToPeer = 1,
-  kLocal = 2,
+  kFromPeer = 0,  // a DEBUG message of the peer
+  kToPeer = 1,    // a DEBUG message to the peer; none is reported yet
+  kLocal = 2,     // a trace of this side, also of what it receives
   kTraceError = 3,
-  kAlwaysDisplay = 0x10,
+  kAlwaysDisplay = 0x10,  // added if the peer asks to show its text at any level
 };
 
 // Peer's DISCONNECT said «Change of username or service not allowed».
