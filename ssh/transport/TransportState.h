@@ -2,8 +2,8 @@
 
 namespace SSH2 {
 
-// From the end to the beginning: `state <= Closing` says that the connection is ending, or hasn't
-// begun.
+// The states of the end stand before those of a running connection: `state <= Closing` says that it
+// is ending, or hasn't begun.
 enum class TransportState {
   NotConnected,
   Closed,
