@@ -157,6 +157,11 @@ std::string HttpFileProcessor::GetHomeDirectory() const {
   return files_->GetDefaultDirectory(path) ? PathToClient(path).c_str() : "/";
 }
 
+std::string HttpFileProcessor::GetRootDirectory() const {
+  const bool hasOnlyHome = files_->IsRestrictedToHome() && files_->GetRoots().size() < 2;
+  return hasOnlyHome ? "" : "/";
+}
+
 void HttpFileProcessor::InitializeFileSystem(Done done) {
   UpdateBandwidthLimit([this, done = std::move(done)] { SetUpRoots(done); });
 }

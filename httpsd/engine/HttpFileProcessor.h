@@ -44,7 +44,7 @@ class HttpFileProcessor final : public HttpProcessor,
   void Logout() override { authorization_.Logout(); }
   const std::string& GetToken() const override { return tokens_.GetToken(); }
   std::string GetHomeDirectory() const override;
-  std::string GetRootDirectory() const override { return files_->IsRestrictedToHome() ? "" : "/"; }
+  std::string GetRootDirectory() const override;
 
   // IAuthorizationProcessorSink
   void LogInWithPassword(const std::string& userName, const VString& password, Done done) override;

@@ -83,6 +83,17 @@ class HttpsFormsTest(https.HttpsTest):
         client.post("logout")
         self.assertEqual(read_values(other.post("auth-info")), unknown)
 
+    def test_chrooted_user_may_go_to_all_roots(self):
+        daemon = self.start(f"""
+            ChrootUsers {{ {self.user.name} }}
+            SFTPVirtualDirectories {{
+              Alias "home" {{ Directory "$HOME" AllowUsers{{*:home}} }}
+              Alias "docs" {{ Directory "{self.files}" AllowUsers{{*}} }}
+            }}""")
+        answer = self.connect(daemon, BROWSER).post("login", username=self.user.name,
+                                                    password=self.user.password)
+        self.assertIn(("root-directory", "/"), read_values(answer))
+
     def test_file_actions(self):
         self.assertEqual(self.client.post("create_dir", path="/docs/a b+c").status, 201)
         self.upload(b"1", "x", b"/docs/a b+c")
