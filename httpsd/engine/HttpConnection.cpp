@@ -12,8 +12,8 @@
 static constexpr uint32_t kDisconnectSeconds = 10;
 static constexpr uint32_t kLingerSeconds = 2;
 static constexpr size_t kDiscardSize = 64 * 1024;
-// Without this limit, the kernel would buffer megabytes. A slow client would seem idle while it
-// reads them, and one on this machine would get its data more slowly.
+// Without this limit, the kernel would buffer megabytes. A client that reads them slowly would
+// seem idle meanwhile, and any client on this machine would get its data a tenth more slowly.
 static constexpr int kMostUnsentBytes = 32 * 1024;
 
 HttpConnection::HttpConnection(IHttpConnectionSink& owner, ISocket* socket)

@@ -45,13 +45,13 @@ bool HasCurrentCopy(const HttpHeaders& headers, const SftpAttrib& file) {
   }
   const std::string* const date = headers.Find("If-Modified-Since");
   const auto lastKnown = date ? ParseHttpDate(*date) : std::nullopt;
-  return lastKnown && file.modifyTime.seconds == *lastKnown && WouldChangeShowInDate(file);
+  return lastKnown && file.modifyTime.seconds == *lastKnown && WouldNextChangeShowInDate(file);
 }
 
 bool MaySendRange(const HttpHeaders& headers, const SftpAttrib& file) {
   const std::string* const lastKnown = headers.Find("If-Range");
   return !lastKnown || HasTag(*lastKnown, Comparison::Strong, MakeEntityTag(file)) ||
-         (*lastKnown == FormatHttpDate(file.modifyTime.seconds) && WouldChangeShowInDate(file));
+         (*lastKnown == FormatHttpDate(file.modifyTime.seconds) && WouldNextChangeShowInDate(file));
 }
 
 bool MeetsConditions(const HttpHeaders& headers, VirtualFileSystem& files, std::string_view path) {

@@ -10,4 +10,4 @@
 std::string MakeEntityTag(const SSH2::SftpAttrib& attributes);
 
 // Whether the last change is so long ago that any further change gives the file another date.
-bool WouldChangeShowInDate(const SSH2::SftpAttrib& attributes);
+bool WouldNextChangeShowInDate(const SSH2::SftpAttrib& attributes);

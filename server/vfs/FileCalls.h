@@ -6,9 +6,8 @@
 // failure leaves the arguments for results as they were, unless a function says otherwise.
 namespace file_calls {
 
-// For HTTPS: removes ".", ".." and doubled slashes from a client's path, and decodes it as the
-// user's locale says. ToClient is the way back. The other protocols leave «link/..» to the file
-// system, and decode paths as ClientNames.h says.
+// For HTTPS: decodes a client's path (PathFromClient), and removes ".", ".." and doubled slashes.
+// ToClient is the way back. The other protocols leave «link/..» to the file system.
 std::string FromClient(std::string_view path);
 std::string ToClient(std::string_view path);
 

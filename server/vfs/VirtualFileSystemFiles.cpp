@@ -121,6 +121,7 @@ void VirtualFileSystem::OpenAt(RealPath at, OpenRequest request,
 Status VirtualFileSystem::CheckOpenedName(RealPath& at, uint32_t operation) const {
   if (!HasNameRules(session_)) return {};
   Status status = CheckFileName(session_, at.path, operation);
+  // The links in an unrestricted user's path haven't been followed yet.
   if (status && isUnrestricted_ && IsLocal(at)) status = FollowAllLinks(at);
   return status ? CheckFileName(session_, at.GetTarget(), operation) : status;
 }

@@ -14,6 +14,7 @@ enum : uint32_t {
   kAppend = 0x8,
   kAppendAtomic = 0x10,
   kTextMode = 0x20,
+  // Others may not do this meanwhile. The server heeds only kBlockWrite: an upload locks its file.
   kBlockRead = 0x40,
   kBlockWrite = 0x80,
   kBlockDelete = 0x100,

@@ -95,6 +95,7 @@ function show() {
   isDue = false;
   showRows();
   showSummary();
+  // If the row that had the focus is gone, the Tab key would begin at the top of the page.
   const focused = document.activeElement;
   if (focused === document.body || (panel.contains(focused) && focused.closest("[hidden]"))) {
     byId(panel.hidden ? "folder-name" : "uploads-title").focus({ preventScroll: true });
