@@ -56,14 +56,15 @@ static uint32_t Create(const SSL_METHOD* method, VCertificate* certificate, Owne
     return msg::CertificateNotForSsl;
   }
   if (certificate) AddIntermediates(context.get(), *certificate);
-  // A read then ends with each record. What follows the last one may be clear text.
+  // A read then ends with each record, and not behind the last one: after ShutdownSsl, clear text
+  // may follow.
   SSL_CTX_clear_mode(context.get(), SSL_MODE_AUTO_RETRY);
   out = std::move(context);
   return 0;
 }
 
-// If all processes had the master's ticket key, it would open every session that was recorded
-// during the master's lifetime.
+// If all processes had the master's ticket key, it would decipher all traffic that an eavesdropper
+// has captured during the master's lifetime.
 static bool RenewTicketKey(SSL_CTX* context) {
   uint8_t key[80];
   const bool renewed = RAND_priv_bytes(key, sizeof key) == 1 &&

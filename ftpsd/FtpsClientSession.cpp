@@ -73,7 +73,7 @@ void FtpsClientSession::LoginWithCertificate(const VUnicodeString& user,
   if (certificate.certificate->GetDer(der) &&
       CheckCertificateKey({static_cast<const uint8_t*>(der.GetData()), der.GetDataLength()},
                           *this)) {
-    return FinishLogin(CommonClientSession::LogIn(loginMethod_, kFtpsLogin));
+    return FinishLogin(LogIn(loginMethod_, kFtpsLogin));
   }
   RefuseCertificate();
 }
@@ -154,7 +154,7 @@ void FtpsClientSession::Logout() {
 // ---- Limits and facts. ----
 
 VUnknownPointer<IWrapperSocket> FtpsClientSession::CreateThrottle() {
-  return CommonClientSession::CreateThrottle(/*inner=*/nullptr);  // SetThrottle sets it
+  return CommonClientSession::CreateThrottle(/*inner=*/nullptr);  // Channel::SetThrottle sets it
 }
 
 uint64_t FtpsClientSession::GetIdleSeconds() const {

@@ -48,7 +48,7 @@ void FtpCommandProcessor::ChangeDirectory(const VString& given) {
 }
 
 void FtpCommandProcessor::ProcessMkd() {
-  // The file system, too, answers ENAMETOOLONG to an invalid path.
+  // ENAMETOOLONG stands for an invalid name, as in ClientSyntax.h.
   if (argument_.IsEmpty()) return Reply(msg::FtpDirectoryNotMade, Status(ENAMETOOLONG));
   control_->Pause();
   // The client may still be creating the parent folder on another connection.

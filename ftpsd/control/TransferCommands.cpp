@@ -133,8 +133,8 @@ static std::unique_ptr<Transfer> MakeTransfer(VirtualFileSystem& files,
 
 void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
   TransferRequest request{kind, argument_, /*offset=*/0, isText_, facts_};
-  // REST holds for the next upload or download, even if that is refused. Clients may list a folder
-  // or prepare the connection in between. APPE has no offset: it always writes to the end.
+  // REST holds for one upload or download, and is used up even if that is refused. Clients may list
+  // a folder or prepare the connection in between. APPE has no offset: it always writes to the end.
   if (!request.IsListing()) {
     const uint64_t offset = std::exchange(restartOffset_, 0);
     if (kind != TransferKind::Appe) request.offset = offset;

@@ -21,7 +21,7 @@ class GetProcessor final : public RequestProcessor {
   void ProcessData(HttpData& data) override;
   bool IsHead() const { return !sink_.IsBodyAllowed(); }
   std::optional<std::string> FindAnonymousPath(const std::string& path) const;
-  bool WantsPage() const;       // false for scripts of the page, which ask with "?data"
+  bool WantsPage() const;       // false if a script of that page asks, with "?data"
   bool HasCredentials() const;  // whether the client has sent any, right or wrong
   bool OpenAnonymousFile();     // false after a refusal was sent
   void OpenFile();
@@ -36,7 +36,7 @@ class GetProcessor final : public RequestProcessor {
   bool ChooseRange();  // false after a refusal was sent
   void SendRangeNotSatisfiable();
   HttpPacket CreateFilePacket();
-  void ReadWhole(IFileHandle& file);      // while it is opened, if it is small and wanted whole
+  void ReadWhole(IFileHandle& file);  // called in the open; for a small file that is wanted whole
   IBuffer* ReadBlock(IFileHandle& file);  // reads from next_ on; null after a failure
   void SendBlocks();
 

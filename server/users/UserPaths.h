@@ -3,7 +3,7 @@
 #include "server/interfaces/IUser.h"
 
 // Replaces the first "$USER" and the first "$HOME" of a configured path, in upper or lower case, by
-// the user's name and home. A home that is missing is created.
+// the user's name and home. With `user`, a home that is missing is created.
 VUnicodeString ExpandUserPath(const VUnicodeString& path, IUser& user);
 VUnicodeString ExpandUserPath(const VUnicodeString& path, const VUnicodeString& name,
                               const VUnicodeString& home);

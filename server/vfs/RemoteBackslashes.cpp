@@ -13,6 +13,7 @@ Status ResolveBackslashes(IVirtualRootBackEnd& server, const VString& directory,
   const VString probe = VCombinePath(directory, ".\\.");
   SSH2::SftpAttrib attributes;
   const Status found = WaitFor(attributes, [&](auto done) { server.LStat(probe, 0, done); });
+  // The path stays in the directory. Only its backslashes become slashes.
   if (found) path = MoveBackslashPath(path, directory, directory);
   return found.GetId() == ENOENT ? Status() : found;
 }

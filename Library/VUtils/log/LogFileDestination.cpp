@@ -176,7 +176,7 @@ bool LogFileDestination::Append(std::wstring_view text) {
         ftruncate(file_.GetDescriptor(), end - static_cast<int64_t>(written));
   }
   VSetLastError(error);
-  return Fail(msg::LogFileNotOpened);
+  return Fail(msg::LogFileNotOpened);  // there is no other message for a failed write
 }
 
 // Leaves the file closed, so that the next line tries again. Keeps the last error.

@@ -53,7 +53,8 @@ static void AppendNumber(std::string& out, uint64_t number, uint32_t bias) {
 
 bool VPunycodeEncode(std::wstring_view text, std::string& out) {
   out.clear();
-  // Every character takes at least a byte, so the sums below can't overflow either.
+  // A longer text can't fit, as every character takes at least a byte. The limit also keeps the
+  // sums below from overflowing.
   if (text.size() > kLongestOutput) return false;
 
   std::string encoded;

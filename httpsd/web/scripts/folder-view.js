@@ -50,8 +50,8 @@ function showState(state, text = "", entries = []) {
   byId("count").textContent = entries.length ? formatCount(entries.length, "item") : "";
 }
 
-// Reads the folder again, scrolls down by `scrolled` pixels, and puts the focus on the entry at
-// `focusPath`. Both may be left out.
+// Reads the folder again, scrolls to `scrolled` pixels from the top, and puts the focus on the entry
+// at `focusPath`. Both may be left out.
 export async function refresh(focusPath, scrolled) {
   if (view.hidden) return;
   loading.abort();

@@ -16,7 +16,8 @@ void SftpChannel::Rename(const VString& from, const VString& to, uint32_t flags,
     SSHPacket data;
     data.PutString(from);
     data.PutString(to);
-    if (pump_.Has(kCrLfServer)) data.PutUInt32(flags);  // which these servers expect
+    // The make of server that uses CR LF expects them.
+    if (pump_.Has(kCrLfServer)) data.PutUInt32(flags);
     return ExtendedForStatus("posix-rename@openssh.com", data, std::move(sink));
   }
   if (version_ >= 5) return SendRename(from, to, flags, std::move(sink));
@@ -38,7 +39,7 @@ void SftpChannel::Rename(const VString& from, const VString& to, uint32_t flags,
 
 void SftpChannel::SendRename(const VString& from, const VString& to, uint32_t flags,
                              StatusSink sink) {
-  if (version_ < 2) return SendForStatus({}, std::move(sink));
+  if (version_ < 2) return SendForStatus({}, std::move(sink));  // fails, as there is no request
   pump_.Trace(kLevelEvents, L"SEND : Rename %1 to %2", DecodeServerText(from),
               DecodeServerText(to));
   const SSHPacketPointer request = Begin(SSH_FXP_RENAME);
