@@ -7,9 +7,9 @@
 // DataConnector, moves its data and closes its file; then the client gets the last reply. One block
 // is on its way at a time: the system's buffers keep the connection busy meanwhile.
 //
-// An upload is complete when the client has closed the data connection. It counts as broken off
-// only if no TLS close alert came, and the control connection has ended without QUIT (see
-// EndUpload).
+// An upload is complete when the client has closed the data connection in order. If no TLS close
+// alert came, and the control connection has ended without QUIT, it counts as broken off all the
+// same (see EndUpload).
 class FtpDataProcessor final : private DataConnection::Owner {
  public:
   // The arguments must outlive it.

@@ -23,7 +23,8 @@ class TokenManager {
   uint32_t IssueToken(bool outlivesConnections, const std::string& passwordToken);
   // Joins the token's log-in. Returns why the token is refused, if it is.
   std::optional<TokenEnd> ValidateToken(const std::string& token);
-  // Log-ins by password can share a token. Takes over one that no connection uses, if there is any.
+  // Several log-ins by password can have the same token. Takes over one of them that no connection
+  // uses, if there is any.
   bool TakeToken(const std::string& passwordToken);
 
   // ---- The token that the process holds. ----

@@ -36,7 +36,7 @@ class GetProcessor final : public RequestProcessor {
   bool ChooseRange();  // false after a refusal was sent
   void SendRangeNotSatisfiable();
   HttpPacket CreateFilePacket();
-  void ReadWhole(IFileHandle& file);  // called in the open; for a small file that is wanted whole
+  void ReadWhole(IFileHandle& file);      // called while Open runs; for a small file
   IBuffer* ReadBlock(IFileHandle& file);  // reads from next_ on; null after a failure
   void SendBlocks();
 

@@ -11,7 +11,7 @@
 //   username "alice b" thumbprint 0a:1b:...   ; a comment
 class CertificateUserMap {
  public:
-  // Adds the valid lines of the file. GetLoadErrors tells about the others.
+  // Adds the well-formed lines of the file. GetLoadErrors tells about the others.
   void Load(const VUnicodeString& path);
   const std::vector<VReportMessageParams>& GetLoadErrors() const { return loadErrors_; }
 

@@ -34,7 +34,7 @@ class PublicKeyFolder {
   bool IsUsable() const { return isUsable_; }
   // Whether a folder, a file or a line that may hold keys was refused. Then the user may have keys
   // already, so the server doesn't save the first one that a client offers. The file of BeginWith
-  // doesn't count: the offered key would replace it.
+  // doesn't count if others could write to it: the offered key would replace it.
   bool HasRefused() const { return hasRefused_; }
   const VUnicodeString& GetCurrentName() const { return name_; }
   const VUnicodeString& GetCurrentPath() const { return path_; }  // for messages

@@ -48,7 +48,7 @@ class LocalFileHandle : public IFileHandle {
   // The client has opened the file without emptying it. If its first write is at offset 0, it
   // replaces the file all the same.
   bool mayBeReplacing_ = false;
-  // If that write was refused, the open file is another client's upload, and must not be changed.
+  // If that write was refused, the open file may be another client's upload, and isn't changed.
   Status begun_;
   // Set only with OpenRequest::keepsContent: where the client's data ends. Close cuts off the old
   // content behind it.

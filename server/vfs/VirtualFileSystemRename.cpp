@@ -139,8 +139,8 @@ bool VirtualFileSystem::Move::GainsRights() const {
   const VString &source = from_.GetTarget(), &target = to_.GetTarget();
   if (!mayChangeRoot && !reach.EntersNoOtherRoot(source, target)) return true;
   // A link in the path of a root would give the user that root's rights wherever the link leads.
-  // Another server follows any link there, so nothing may take a name on the way to a root, but for
-  // a directory that of the root itself.
+  // Another server follows any link there, so nothing may take a name on the way to a root. Only a
+  // directory may take that of the root itself.
   // On this machine, ResolveRootPath follows only links that the administrator has made. The user
   // could still move one of these links onto the way to a root, so only moving links is refused.
   return AreLocal() ? reach.PutsLinkOnWayToRoot(source, target)

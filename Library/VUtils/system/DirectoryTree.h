@@ -8,8 +8,8 @@
 // is a success, with the last error EEXIST.
 bool CreateDirectoryTree(const wchar_t* path, const VSecurityAttributes* attributes = nullptr);
 bool CreateDirectoryTree(const char* nativePath, const VSecurityAttributes* attributes = nullptr);
-// Whether that would succeed, as far as the file system tells beforehand. Changes nothing; the last
-// error says why not.
+// Whether the directory, or the nearest one above it that exists, is writable. Changes nothing; the
+// last error says why not.
 bool CanCreateDirectoryTree(const wchar_t* path);
 
 // Removes a directory and all that it holds. Links are removed, never followed. The first entry

@@ -5,7 +5,7 @@
 
 #include "Library/VUtils/reports/VReportMessageParams.h"
 
-// Iterates over the file systems in the mount configuration, without pseudo file systems.
+// Iterates over the file systems in the mount configuration, without the usual pseudo file systems.
 class VVolumeIterator {
  public:
   // What SFTP clients are told about a volume.
