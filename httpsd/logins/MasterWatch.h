@@ -8,8 +8,8 @@
 // its configuration. They then close their connections.
 class MasterWatch {
  public:
-  // The master calls this at its start, and at each reload to tell the processes that it has forked
-  // so far. After a failure, nothing has changed, and the last error has the cause.
+  // The master calls this at its start, and at each reload, which the processes that are there
+  // already then hear of. After a failure, nothing has changed, and the last error has the cause.
   bool Begin();
   // Each connection's process calls this as soon as it begins. Until then, its copy of the master's
   // pipe keeps the other processes from noticing that the master has ended. `onEvent` is called

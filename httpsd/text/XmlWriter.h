@@ -32,7 +32,7 @@ class XmlWriter {
   size_t GetWrittenLength() const { return document_.size(); }
   std::string TakeWritten() { return std::exchange(document_, {}); }
   std::string TakeWritten(size_t count);
-  std::string Finish();  // all of it, after CloseAll
+  std::string Finish();  // calls CloseAll, and takes all of it
 
  private:
   void BeginContent();

@@ -19,8 +19,8 @@ struct CopyTarget {
   std::function<bool(VFile& existing)> openExisting = {};
 };
 
-// Copies all of an open regular file. After a failure no new file is left,
-// unless only its close has failed. If the session ends
-// meanwhile, a small file is still copied, and a large one fails with ECANCELED.
+// Copies all of an open regular file. After a failure no new file is left, unless only its close
+// has failed. If the session ends meanwhile, a small file is still copied, and a large one fails
+// with ECANCELED.
 Status CopyOpenFile(VFile& source, const struct stat& status, const CopyTarget& target,
                     const IClientSession& session);

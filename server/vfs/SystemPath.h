@@ -15,4 +15,4 @@ VString FromSystemPath(std::string_view native);
 VString ToPeerPath(const VString& path);
 VString FromPeerPath(std::string_view bytes);
 
-VUnicodeString PathToText(const VString& path);  // for messages
+VUnicodeString PathToText(const VString& path);  // the same path as wide text
