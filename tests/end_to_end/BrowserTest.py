@@ -354,6 +354,8 @@ class BrowserTest(PagesTest):
         page.click("Cancel upload of first")
         relay.allow()
         page.see("Cancelled")
+        # What is still on its way would use up the allowance for the next try.
+        wait_for(lambda: self.daemon.log().count("(incomplete)") == 2, "the end of the upload")
         self.stall(relay, lambda: (page.click("Retry upload of first"), page.click("Replace")))
         (self.files / "first").unlink()
         page.click("Cancel upload of first")
