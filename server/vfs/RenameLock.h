@@ -4,7 +4,8 @@
 
 // Held while a file or folder is moved to another folder, or a file gets a hard link in one. Such
 // moves and links within one file system wait for each other, whatever daemon they come from. So no
-// other session moves a folder between a session's last check of the rules and its system call.
+// other session with virtual roots moves a folder between a session's last check of the rules and
+// its system call.
 class RenameLock {
  public:
   // Called by the master before its first fork. All daemons open the same file. If it can't be

@@ -18,8 +18,7 @@ enum class StringMode { Normal, Secure };
 // in the process locale's encoding, UTF-8 protocol text or raw bytes. Both are this one class.
 //
 // Copies share the characters until one of them is changed. Text may hold NUL characters: what
-// works by length keeps them; searching and comparing stop at the first one, and trimming cuts the
-// text off there.
+// works by length keeps them; searching stops at the first one, and Trim cuts the text off there.
 //
 // Searches and changes at positions past the end throw std::out_of_range("VString"). Text of the
 // other width is converted through the locale: what it can't decode adds nothing, what it can't
