@@ -5,8 +5,7 @@
 namespace SSH2 {
 
 // How the program's UI steers the log-in: from inside the call that asked, or later on the same
-// thread. Calls do nothing once the log-in, or the method that gave this object,
-// has ended.
+// thread. Calls do nothing once the log-in, or the method that gave this object, has ended.
 class IAuthenticator : public IUnknown {
  public:
   virtual void Begin(const wchar_t* user) = 0;
