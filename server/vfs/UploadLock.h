@@ -11,8 +11,8 @@
 //
 // Normally an upload writes the file itself and holds the lock. If another upload has the lock, or
 // if the client can't resume, as with a single HTTPS request, it writes a new file instead, which
-// takes the old one's place once it is whole. So uploads never mix, and none waits. A resumed
-// upload takes no lock.
+// takes the old one's place once it is whole. So new uploads never mix, and none waits. A resumed
+// upload takes no lock, and writes into the file as it is.
 //
 // Downloads over FTPS and HTTPS share the lock, and so does the server while it copies the file. If
 // only these have it, an upload that the client can resume puts its new file in the old one's place
