@@ -46,8 +46,8 @@ class CommonClientSession : public VUnknown<IClientSession> {
                      IInternetAddress* client) = 0;
   // Starts the protocol if the client may connect, and otherwise refuses the client.
   void CheckConnectionAllowed();
-  // Called at time-outs and at SIGTERM. Ends the session as if the client had left. SSH and FTPS
-  // tell the client the reason.
+  // Called at time-outs and at SIGTERM. Ends the session at once, but in order: the user is logged
+  // off, and the triggers fire. SSH and FTPS tell the client the reason.
   virtual void Terminate(const VReportMessageParams& reason) = 0;
   // Logs the user off, even if there still are references to the user or the session.
   virtual void Shutdown();
@@ -125,8 +125,8 @@ class CommonClientSession : public VUnknown<IClientSession> {
   void LogOff();
 
   // ---- After a log-in. ----
-  // Counts this connection for the user until LogOff. False, with the message for the client, if
-  // the user has too many connections.
+  // Counts this connection for the user until LogOff. False, with the reason in `refusal`, if the
+  // user has too many connections.
   bool CountUserConnection(VReportMessageParams& refusal);
   void UncountUserConnection();
   // Shows the user's name in the process's title, and tells the master that the client has logged
