@@ -46,6 +46,7 @@ bool ControlConnection::MakeStep() {
     if (GetSocket().Shutdown(SHUT_WR) != msg::IoPending) Close(closeError_);
   }
   if (state_ != State::Open || isSwitching_) return false;
+  if (afterReplies_) std::exchange(afterReplies_, {})();
   if (switchTls_) {
     isSwitching_ = true;
     std::exchange(switchTls_, {})();

@@ -35,6 +35,8 @@ class ControlConnection final : public Channel {
   void PutBack(const CommandLine& line);
   // Does nothing while TLS begins or ends, and once the connection is closing.
   void Send(const std::string& reply);
+  // Calls `call` when all replies are written, unless the connection closes first.
+  void AfterReplies(std::function<void()> call) { afterReplies_ = std::move(call); }
 
   // TLS begins when all replies are written. Commands that the client has already sent in clear
   // text are dropped.
@@ -74,6 +76,7 @@ class ControlConnection final : public Channel {
   bool isReading_ = false;
   bool isContinuing_ = false;
   int writesOutstanding_ = 0;
+  std::function<void()> afterReplies_;
 
   std::function<void()> switchTls_;  // begins or ends TLS, once the replies are written
   Deadline alertDelay_;              // before TLS's close alert

@@ -144,7 +144,8 @@ void FtpCommandProcessor::RunTransferCommand(TransferKind kind) {
   if (const Status opened = transfer->Open(); !opened) {
     LogCommandEvent(opened.GetReport());
     ReplyFailure(opened, msg::FtpFileUnavailable);
-    return connector_.Reset();
+    // Some clients drop the control connection, too, if the data connection ends before the reply.
+    return control_->AfterReplies([this] { connector_.Reset(); });
   }
   VReportMessageParams reply(connector_.IsReady() ? msg::FtpTransferStarting
                                                   : msg::FtpOpeningDataConnection);

@@ -350,6 +350,17 @@ class FtpsTransferTest(ftps.FtpsTest):
         # The server doesn't wait for long, and a busy machine may let that time pass.
         self.assertTrue(any(comes_late() for _ in range(10)))
 
+    def test_refusal_comes_before_the_end_of_the_data_connection(self):
+        self.serve(level=0)
+        client = self.log_in(tls=False)
+        for _ in range(50):
+            with socket.create_connection(client.makepasv(), 60) as data:
+                client.putcmd("RETR missing")
+                with contextlib.suppress(ConnectionResetError):
+                    data.recv(1)
+                self.assertTrue(select.select([client.sock], [], [], 0)[0])
+                self.assertEqual(client.getmultiline()[:3], "550")
+
     def test_commands_wait_for_the_transfer(self):
         self.serve(self.note_triggers("Upload", "UploadFailed", "Download", "DownloadFailed"))
         contents = os.urandom(20_000_000)
