@@ -57,6 +57,7 @@ Status CopyOpenFile(VFile& source, const struct stat& status, const CopyTarget& 
   Status copied = Status::FromSystemResult(
       CopyData(source, static_cast<uint64_t>(status.st_size), copy, session) &&
       target.setAttributes(copy.GetDescriptor()));
+  if (!copied && replaced.name) GiveUpReplacing(replaced);
   if (copied && replaced.name) copied = FinishReplacing(copy, replaced);
   if (!copied && isNew) Unlink(target.folder, target.name);
   const Status closed = Status::FromSystemResult(copy.Close());

@@ -251,7 +251,15 @@ Status LocalFileHandle::Close(uint32_t reason) {
   Status status = reason == 0 ? CutOffRest() : Status();
   if (status && transfer_.gap.IsWithinData()) status = Status(transfer_.lossError);
   const bool isWhole = status && reason == 0 && transfer_.lossError == 0;
-  if (isWhole && replaced_.name) RunAsOpener([&] { status = FinishReplacing(file_, replaced_); });
+  if (replaced_.name) {
+    RunAsOpener([&] {
+      if (isWhole) {
+        status = FinishReplacing(file_, replaced_);
+      } else {
+        GiveUpReplacing(replaced_);
+      }
+    });
+  }
   if (!isWhole && isDeletedWhenBroken_) RunAsOpener([&] { DeletePart(); });
   if (isWhole && status && NeedsCurrentPath() && HasLostName()) TakeCurrentName();
   const Status closed = Status::FromSystemResult(file_.Close());

@@ -77,8 +77,7 @@ static Status GiveName(const HeldName& name, const std::string& made) {
   return status;
 }
 
-// Makes the new file without a name. On a file system that has no such files, it takes the old
-// one's place at once, and `replaced` has no name afterwards.
+// Makes the new file without a name if the file system has such files.
 static Status MakeNewFile(const VFile& old, VFile& made, ReplacedFile& replaced) {
   const HeldName& name = replaced.name.emplace(FindCurrentPath(old), Links::Refuse);
   struct stat folder;
@@ -92,28 +91,27 @@ static Status MakeNewFile(const VFile& old, VFile& made, ReplacedFile& replaced)
         [&] { return openat(name.GetFolder(), path.c_str(), flags | how, S_IRUSR | S_IWUSR); }));
     return made.IsOpen();
   };
-  std::string freeName;
   if (!open(".", O_TMPFILE) && errno == EOPNOTSUPP) {
-    open(freeName = MakeFreeName("upload"), O_CREAT | O_EXCL);
+    open(replaced.newName = MakeFreeName("upload"), O_CREAT | O_EXCL);
   }
   if (!made.IsOpen()) return Status::FromSystemResult(false);
   CopyAccess(old, made.GetDescriptor(), replaced.status.st_mode);
-  if (freeName.empty()) return {};
-  CopyOwner(made, replaced.status);
-  const Status status = GiveName(name, freeName);
-  replaced.name.reset();
-  return status;
+  return {};
 }
 
 Status FinishReplacing(const VFile& file, const ReplacedFile& replaced) {
-  const std::string freeName = MakeFreeName("upload");
+  const std::string newName = replaced.newName.empty() ? MakeFreeName("upload") : replaced.newName;
   const std::string nameless = "/proc/self/fd/" + std::to_string(file.GetDescriptor());
-  if (linkat(AT_FDCWD, nameless.c_str(), replaced.name->GetFolder(), freeName.c_str(),
-             AT_SYMLINK_FOLLOW) != 0) {
+  if (replaced.newName.empty() && linkat(AT_FDCWD, nameless.c_str(), replaced.name->GetFolder(),
+                                         newName.c_str(), AT_SYMLINK_FOLLOW) != 0) {
     return Status::FromSystemResult(false);
   }
   CopyOwner(file, replaced.status);
-  return GiveName(*replaced.name, freeName);
+  return GiveName(*replaced.name, newName);
+}
+
+void GiveUpReplacing(const ReplacedFile& replaced) {
+  if (!replaced.newName.empty()) Unlink(replaced.name->GetFolder(), replaced.newName.c_str());
 }
 
 // Replaces the open old file with a new one. After a failure, `file` is still the old one.
@@ -121,7 +119,7 @@ static Status OpenNewFile(VFile& file, bool replacesAtEnd, ReplacedFile& replace
   VFile made;
   Status status = MakeNewFile(file, made, replaced);
   if (status) LockForUpload(made);
-  if (status && !replacesAtEnd && replaced.name) {
+  if (status && !replacesAtEnd) {
     status = FinishReplacing(made, replaced);
     replaced.name.reset();
   }

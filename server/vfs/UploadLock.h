@@ -36,6 +36,7 @@ Status BeginDownload(const VFile& file);
 struct ReplacedFile {
   std::optional<HeldName> name;
   struct stat status;  // from the time when the new file was made
+  std::string newName;  // of the new file meanwhile; empty if the file system needs none
 };
 
 // Chooses, by the rule above, whether an upload that replaces the open `file` writes that file or a
@@ -43,9 +44,10 @@ struct ReplacedFile {
 // file in its place, the upload writes the old one after all, or fails with msg::FileInUse while
 // another upload writes it.
 //
-// If `replaced` has a name afterwards, `file` is the new file, which has no name yet.
-// FinishReplacing gives it the old one's name. Without that call, the new file vanishes when it is
-// closed.
+// If `replaced` has a name afterwards, `file` is the new file. FinishReplacing gives it the old
+// one's name; after a failure, GiveUpReplacing is called instead.
 enum class Resuming { Possible, Impossible };  // whether the client can resume
 Status BeginReplacing(VFile& file, Resuming resuming, ReplacedFile& replaced);
-Status FinishReplacing(const VFile& file, const ReplacedFile& replaced);  // in the user's identity
+// Both in the user's identity.
+Status FinishReplacing(const VFile& file, const ReplacedFile& replaced);
+void GiveUpReplacing(const ReplacedFile& replaced);

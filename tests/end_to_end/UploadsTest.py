@@ -4,6 +4,7 @@ import contextlib
 import ftplib
 import os
 import struct
+import subprocess
 
 import paramiko
 
@@ -196,6 +197,24 @@ class UploadsTest(ftps.FtpsTest):
         wait_for(lambda: not self.https_daemon.sessions(), "the end of the uploads")
         self.assertEqual(self.read("/old"), b"old")
         self.assertFalse(os.path.exists(self.home + "/new"))
+
+    def test_failure_keeps_the_old_file_on_a_disk_from_windows(self):
+        disk = f"{self.home}/disk"
+        run(f"mkdir {disk}; truncate -s 5M image; mkntfs -FQq image; lowntfs-3g -o allow_other image {disk}",
+            cwd=tervox.FOLDER, stderr=subprocess.DEVNULL)
+        self.addCleanup(run, f"umount {disk}")
+        self.save("/disk/file")
+        self.save("/large", bytes(6 << 20))
+        client = self.open_https()
+        self.assertEqual(client.request("COPY", "/large", None,
+                                        {"Destination": "/disk/file"}).status, 507)
+        client.send(client.format("PUT", "/disk/file", None, {"Content-Length": HALF}) + b"a")
+        client.close()
+        wait_for(lambda: not self.https_daemon.sessions(), "the end of the upload")
+        self.assertEqual((os.listdir(disk), self.read("/disk/file")), (["file"], b"old"))
+        self.put_whole(Put, "/disk/file")
+        self.assertEqual(os.listdir(disk), ["file"])
+        self.assertTrue(self.read("/disk/file") == WHOLE)
 
     def test_upload_that_has_fallen_silent(self):
         """Its connection may be dead, and its client may have connected again."""
