@@ -132,7 +132,7 @@ static Status OpenNewFile(VFile& file, bool replacesAtEnd, ReplacedFile& replace
 Status BeginReplacing(VFile& file, Resuming resuming, ReplacedFile& replaced) {
   const bool canResume = resuming == Resuming::Possible;
   if (canResume && LockForUpload(file)) return {};
-  const bool replacesAtEnd = !canResume || FindUpload(file) != UploadState::None;
+  const bool replacesAtEnd = !canResume || FindUpload(file) == UploadState::Alive;
   const Status opened = OpenNewFile(file, replacesAtEnd, replaced);
   if (opened.GetId() != EACCES && opened.GetId() != EPERM) return opened;
   if (FindUpload(file) == UploadState::Alive) return Status(msg::FileInUse);

@@ -15,8 +15,8 @@
 // upload takes no lock, and writes into the file as it is.
 //
 // Downloads over FTPS and HTTPS share the lock, and so does the server while it copies the file. If
-// only these have it, an upload that the client can resume puts its new file in the old one's place
-// at the beginning already, and they go on with the old one.
+// only these or a dead upload have it, an upload that the client can resume puts its new file in
+// the old one's place at the beginning already, and they go on with the old one.
 //
 // The locks belong to the session's process and end with it. On a file system without locks, every
 // file counts as unlocked.
@@ -35,7 +35,7 @@ Status BeginDownload(const VFile& file);
 // The old file whose place a new one will take.
 struct ReplacedFile {
   std::optional<HeldName> name;
-  struct stat status;  // from the time when the new file was made
+  struct stat status;   // from the time when the new file was made
   std::string newName;  // of the new file meanwhile; empty if the file system needs none
 };
 

@@ -230,7 +230,11 @@ class UploadsTest(ftps.FtpsTest):
         wait_for(lambda: client.request("GET", "/file").status == 200, "the end of the wait", 30)
         self.assertEqual(len(self.open_ftps().get("RETR /file")), HALF)
         self.assertIn(client.request("PUT", "/new", WHOLE, NEW).status, (201, 204))
+        again = self.connect_ssh(self.user).open_sftp_client().open("/file", "w")
+        again.write(b"again")
+        self.assertEqual(self.read("/file"), b"again")
         self.assertTrue(all(upload.finish() for upload in uploads))
+        self.assertEqual(self.read("/file"), b"again")
         self.assertTrue(self.read("/new") == WHOLE)
 
     def test_upload_during_a_download(self):
