@@ -58,12 +58,12 @@ class ScpTest(tervox.DaemonTest):
                 ("scp -t two\\ words", b"C0644 1 x\nx\0", 0, b"\0\0\0"),
                 ("scp -t ~", b"C0644 1 in-home\nx\0", 0, b"\0\0\0"),
                 ("scp -t '~'", b"C0644 1 x\nx\0", 0, b"\0\0\0"),
-                ("scp -f ~/a ./~ two\\ words", bytes(7), 0, b"C0644 1 two words\nx\0"),
+                ("scp -f ~/a ./~ two\\ words", bytes(7), 0, b"C0600 1 two words\nx\0"),
                 # As for a shell, nothing in quotes or behind a backslash is a pattern.
                 ("scp -t 'data[1]'", b"C0644 1 x\nx\0", 0, b"\0\0\0"),
                 ("scp -t data\\[2\\]", b"C0644 1 x\ny\0", 0, b"\0\0\0"),
                 ("scp -f \"data[1]\" 'data[2'*", bytes(7), 0,
-                 b"C0644 1 data[1]\nx\0C0644 1 data[2]\ny\0"),
+                 b"C0600 1 data[1]\nx\0C0600 1 data[2]\ny\0"),
                 ("scp -f 'data'?", bytes(3), 0, b"C0644 2 data1\n1\n\0"),
                 ("scp -f 'data?'", bytes(3), 1, b"No such file or directory \n"),
                 ("scp -f a", b"\0", 1, b"C0644 2 a\n"),
@@ -105,6 +105,10 @@ class ScpTest(tervox.DaemonTest):
         run(f"install -m 666 /dev/null {self.home}/others")
         self.copy("mine", "others", "127.0.0.1:")
         self.assertEqual(run("stat -c '%a %s' mine others", cwd=self.home), "600 2\n666 2\n")
+        self.daemon.reload("DefaultUmask 022")
+        run("install -m 777 mine program; install -m 666 mine document", cwd=self.here)
+        self.copy("program", "document", "127.0.0.1:")
+        self.assertEqual(run("stat -c %a program document", cwd=self.home), "755\n644\n")
         self.assertIn("others': Operation not permitted",
                       self.copy("-p", "mine", "others", "127.0.0.1:", status=1))
         run(f"touch -d 1969-07-20 {self.home}/mine")

@@ -97,6 +97,7 @@ void ScpUpload::BeginFile(const ScpItem& item) {
   const VString path = GetPath(item);
   // Doesn't ask to read the file: some servers behind a remote root take only uploads.
   OpenRequest request{open_flag::kCreateTruncate | open_flag::kBlockWrite, file_access::kWriteData};
+  request.attributes = SftpAttrib(3);  // those of version 6 would overrule the user's umask
   request.attributes.SetPermissions(item.mode & 0777);  // at once, as the file may hold a secret
   request.keepsContent = true;                          // a client may copy a file onto itself
   VUnknownPointer<IFileHandle> handle;
