@@ -1,6 +1,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <system_error>
@@ -169,9 +170,14 @@ mode_t VUserUnix::OpenPamSession(const IClientSession& session) {
   const bool mayRunUnits =
       !IsInternalUser() && !who_->programSettings->isChrooted &&
       (session.HasRight(access_type::kShell) || session.HasRight(access_type::kRemoteExecution));
+  // pam_mkhomedir, too, is usually in the rules for SSH alone. A home that it is to make holds no
+  // units yet.
+  const bool lacksHome = !IsInternalUser() &&
+                         access(who_->programSettings->home.c_str(), F_OK) != 0 && errno == ENOENT;
+  const bool isForSsh = GetPamSession()->GetService() == VString(pam_service::kSsh);
   VReportMessageParams failure;
-  if (!mayRunUnits && GetPamSession()->GetService() == VString(pam_service::kSsh) &&
-      !StartPam(pam_service::kFtps, failure)) {
+  if ((lacksHome || (isForSsh && !mayRunUnits)) &&
+      !StartPam(lacksHome ? pam_service::kSsh : pam_service::kFtps, failure)) {
     LogWithAccountName(
         topic::kAuthentication,
         MakeSessionMessage(*this, msg::SessionError, failure.GetSingleLineTextTrimmed()));

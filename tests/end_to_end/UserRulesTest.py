@@ -10,9 +10,12 @@ import types
 
 import paramiko
 
+import ftps
 import tervox
 from KeyManagementTest import KeyClient
 from tervox import FOLDER, Account, run, wait_for
+
+FILES_ALONE = "AccessControl { Login { AllowUsers{*} } Sftp { AllowUsers{*} } }"
 
 
 def write(path, text, mode=0o644):
@@ -177,11 +180,15 @@ class UserRulesTest(tervox.DaemonTest):
 
     def test_pam_makes_homes_that_can_be_reached(self):
         """The folder above them, of the user's domain, is missing at the first log-in."""
-        user = Account()
-        run(f"usermod -d {FOLDER}/office/{user.name} {user.name}")
         self.add_pam_rule("session optional pam_mkhomedir.so")
-        with self.connect(self.start(), user) as client:
-            client.open_sftp_client().open("new", "w").close()
+        for options in "", FILES_ALONE:
+            user = Account()
+            run(f"usermod -d {FOLDER}/office/{user.name} {user.name}")
+            with self.connect(self.start(options), user) as client:
+                client.open_sftp_client().open("new", "w").close()
+        run(f"rm -r {FOLDER}/office")
+        url = self.start(kind=ftps.Ftpsd).url(implicit=False)
+        run(f"curl -sSk --ssl-reqd -u {user.name}:{user.password} -T /etc/hosts {url}/new")
 
     def test_groups_that_pam_adds(self):
         """They hold for files as for programs."""
@@ -225,8 +232,7 @@ class UserRulesTest(tervox.DaemonTest):
         wait_for(lambda: not daemon.sessions(), "the end of all sessions")
         os.remove(started)
         # Nor do chrooted users, whose units would run outside, or users who may run no programs.
-        files_alone = "AccessControl { Login { AllowUsers{*} } Sftp { AllowUsers{*} } }"
-        for options in f"ChrootUsers {{ {account.name} }}", files_alone:
+        for options in f"ChrootUsers {{ {account.name} }}", FILES_ALONE:
             with self.connect(self.start(options), account) as client:
                 client.open_sftp_client().listdir("/")
             self.assertFalse(os.path.exists(started), options)

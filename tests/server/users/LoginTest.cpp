@@ -159,7 +159,7 @@ TEST_F(Login, WhatAnswersTooLateEndsTheProcess) {
               return false;
             }),
             W_EXITCODE(kLoginStuck, 0));
-  const TestAccount account;
+  const TestAccount account("", "-d /");
   SetPamService("session optional pam_exec.so type=close_session " +
                 WriteSharedFile("late", "#!/bin/sh\nkill -ALRM $PPID\n"));
   EXPECT_EQ(RunInChild([&] {
@@ -195,7 +195,7 @@ TEST_F(Login, AccountRulesSeeTheClientsHost) {
 }
 
 TEST_F(Login, RefusalsSayWhy) {
-  const TestAccount account, barred;
+  const TestAccount account("", "-d /"), barred;
   AccessControlList rights;
   rights.AddAllowEntry("*", false, access_type::kAll);
   rights.AddDenyEntry(barred.GetName().c_str(), false, access_type::kLogin);
