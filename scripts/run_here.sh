@@ -36,8 +36,6 @@ https_port=$(free_port 8443)
 rm -rf "${folder:?}"/{*pid,users,log}
 make_folder 700 "$folder/log"
 make_folder 700 "$folder/home"
-make_folder 700 "$folder/home/demo"
-echo "Hello from Tervox." | runuser -u "$account" -- tee "$folder/home/demo/hello.txt" >/dev/null
 openssl req -x509 -config /dev/null -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 30 \
   -subj /CN=localhost -addext subjectAltName=DNS:localhost,IP:127.0.0.1 \
   -keyout "$folder/server.key" -out "$folder/server.pem" 2>/dev/null
@@ -71,6 +69,9 @@ RestrictSFTPToHome yes
 END
 password=$(od -An -N6 -tx1 /dev/urandom | tr -d ' ')
 "$build/bin/userloom" --config "$folder/config" add -u demo -p "$password"
+# Only now: userloom warns of homes that it finds.
+make_folder 700 "$folder/home/demo"
+echo "Hello from Tervox." | runuser -u "$account" -- tee "$folder/home/demo/hello.txt" >/dev/null
 
 copied_pages=
 stop() {

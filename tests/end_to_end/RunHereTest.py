@@ -20,7 +20,8 @@ class RunHereTest(unittest.TestCase):
         environment = os.environ | {"SUDO_USER": caller.name}
         server = subprocess.Popen(
             [f"{tervox.SOURCES}/scripts/run_here.sh", tervox.BUILD, folder],
-            stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, text=True, env=environment)
+            stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True,
+            env=environment)
         output = ""
 
         def read_until(text):
@@ -31,6 +32,7 @@ class RunHereTest(unittest.TestCase):
                 output += line
 
         read_until("Ctrl-C ends")
+        self.assertNotIn("exists already", output)
         password = output.split("the password ")[1].split(",")[0]
         (line,) = [line for line in output.splitlines() if line.startswith("  ssh ")]
         askpass = f"{tervox.FOLDER}/askpass"
