@@ -64,6 +64,8 @@ class GuideTest(guide.RecipesTest):
         self.assert_gets(ann, "/etc/passwd", read("/etc/passwd"))
 
     def test_colleagues(self):
+        os.mkdir("/home/office")
+        os.symlink("/home/office", "/srv/office")
         self.serve("Colleagues who share a folder")
         emma, frank = Client("emma", "Emmas-password"), Client("frank", "Franks-password")
         os.mkdir("plans")
@@ -75,6 +77,11 @@ class GuideTest(guide.RecipesTest):
                              frank.errors)
         self.assert_gets(emma, "/files/plans/first", "from frank")
         self.assertEqual(frank.errors.count("Permission denied"), 0)
+        follow("A script on upload")
+        page = read(f"{tervox.SOURCES}/docs/administration.md")
+        folders = re.search("`(folders=.*)` behind", page)[1]
+        run(f"""sed -i 's|folders=(".*|{folders}|' /usr/local/sbin/on-upload
+                on-upload '<internal>\\emma' /home/office/plans/first && rm /var/log/uploads""")
         self.assertIsNotNone(frank.sftp("rename plans/first first\nrm plans/second\nrmdir plans"),
                              frank.errors)
         self.assertIsNotNone(emma.sftp("rm first"), emma.errors)
