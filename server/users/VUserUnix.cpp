@@ -214,7 +214,9 @@ VUnicodeString VUserUnix::FindSubconfiguration(const KovelConfig& config) const 
 // «ann@corp.example». Only names that may be such spellings are looked up, as the list may have
 // thousands of others.
 static bool MayBeSpelling(const VUnicodeString& name, const VUnicodeString& account) {
-  return name.find_first_of(L"@\\") != name.npos || account.CompareNoCase(name) == 0;
+  VUnicodeString domain, user;
+  SplitAccountName(account, domain, user);
+  return name.find_first_of(L"@\\") != name.npos || user.CompareNoCase(name) == 0;
 }
 
 bool VUserUnix::IsInUserOrGroupList(const VStringArray& users, const VStringArray& groups) const {

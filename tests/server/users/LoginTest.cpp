@@ -11,8 +11,9 @@
 #include "tests/support/ChildProcess.h"
 
 // These replace functions of the C library, and answer as a directory service would. It also knows
-// bob as «BOB@corp.example», may answer too late, and may fail to find users and groups.
-static bool isTooLate = false;
+// bob as «BOB@corp.example», may give that domain to all names, may answer too late, and may fail
+// to find users and groups.
+static bool isTooLate = false, addsDomain = false;
 static int groupsError = 0, directoryError = 0;
 extern "C" passwd* getpwnam(const char* name) {
   static passwd entry;
@@ -22,6 +23,8 @@ extern "C" passwd* getpwnam(const char* name) {
   std::string own = std::string(name).substr(0, std::string(name).find("@corp.example"));
   if (own != name) std::ranges::transform(own, own.begin(), tolower);
   errno = getpwnam_r(own.c_str(), &entry, texts, sizeof texts, &found);
+  static std::string fullName;
+  if (found && addsDomain) found->pw_name = (fullName = own + "@corp.example").data();
   if (!directoryError || (found && own == name)) return found;
   errno = directoryError;
   return nullptr;
@@ -343,6 +346,9 @@ TEST_F(Login, ListsNameUsersAndTheirGroups) {
   EXPECT_TRUE(user->IsInUserOrGroupList({}, {L"x", L"daemon"}));
   EXPECT_FALSE(user->IsInUserOrGroupList({L"daemon"}, {L"root"}));
   EXPECT_TRUE(user->IsInUserOrGroupList({L"*"}, {}));
+  addsDomain = true;
+  EXPECT_TRUE(MakeUser(account.GetName())->IsInUserOrGroupList({name.c_str()}, {}));
+  addsDomain = false;
   EXPECT_FALSE(nobody->IsInUserOrGroupList({L"*"}, {}));
 
   AccessControlList byName, byGroup;
