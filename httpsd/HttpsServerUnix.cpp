@@ -53,7 +53,8 @@ void HttpsServerUnix::OnReloaded() {
   WarnOfOutdatedListeners(ServeAlike);
   // Tells the present connections to end. A proxy keeps its connections and sends the requests of
   // all users on them, which would otherwise be served with the old configuration.
-  if (tokens_.GetMasterWatch().Begin()) return;
+  // And each password is checked anew, as a directory may have changed it.
+  if (tokens_.MakePasswordKey() && tokens_.GetMasterWatch().Begin()) return;
   ReportMessage(topic::kError, VReportMessageParams(static_cast<uint32_t>(VGetLastError())));
 }
 

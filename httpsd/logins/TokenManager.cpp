@@ -84,8 +84,12 @@ static std::optional<SharedLogin> DescribeLogin(const IClientSession& session,
   return login;
 }
 
+bool TokenManager::MakePasswordKey() {
+  return FillRandomly(passwordKey_);
+}
+
 bool TokenManager::Create(IReportMessageParams& error) {
-  if (!FillRandomly(passwordKey_)) {
+  if (!MakePasswordKey()) {
     error.Reset(msg::RandomSourceFailed);
     return false;
   }

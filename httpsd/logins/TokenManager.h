@@ -38,12 +38,13 @@ class TokenManager {
   void EndToken(std::string_view token, TokenEnd reason);  // also one that other processes hold
 
   // Makes a token of the user's name, the password and the client's address. The same three give
-  // the same token until the master ends.
+  // the same token until the master ends or reloads its configuration.
   std::string GetPasswordToken(const std::string& userName, const VString& password) const;
 
   MasterWatch& GetMasterWatch() { return masterWatch_; }
 
   // ---- In the master. ----
+  bool MakePasswordKey();  // no earlier password token is found any more
   void Sweep();
   void OnProcessEnded(pid_t process);
 

@@ -168,6 +168,24 @@ class HttpsLoginTest(https.HttpsTest):
                 self.assertEqual(answer.status, status)
         self.assertEqual(self.read_notes().count("in"), 3)
 
+    def test_reload_checks_passwords_again(self):
+        """A directory may have changed them unseen."""
+        refused = write("refused", "")
+        rules = "/etc/pam.d/tervox-httpsd"
+        run(f'''cp {rules} {rules}.before
+                sed -i "1i auth required pam_listfile.so item=user sense=deny file={refused}" {rules}''')
+        self.addCleanup(run, f"mv {rules}.before {rules}")
+        self.start()
+        with Client(self.daemon, tls=False) as client:
+            for user in self.user, Account():
+                client.request("GET", "/name", headers=basic(user))
+        write("refused", self.user.name)
+        for status in 200, 401:
+            with Client(self.daemon, tls=False) as client:
+                answer = client.request("GET", "/name", headers=basic(self.user))
+                self.assertEqual(answer.status, status)
+            self.daemon.reload(HOME_ONLY)
+
     def test_kept_connections_use_the_current_user_database(self):
         """A proxy keeps its connections, and sends the requests of all users on them."""
         greg, eve = Account(), Account()
