@@ -14,6 +14,9 @@
 
 // Browsers keep connections that they may never use again. Their log-ins outlive the connections.
 static constexpr uint32_t kBrowserIdleSeconds = 120;
+// Until a log-in they have less time: a browser opens six connections, and those of a whole office
+// would reach the limit for clients without a log-in.
+static constexpr uint32_t kStrangersBrowserIdleSeconds = 5;
 
 HttpsClientSession::HttpsClientSession(TokenManager& tokens)
     : CommonClientSession(CreateUser, /*number=*/0), tokens_(tokens) {}
@@ -137,7 +140,11 @@ void HttpsClientSession::ClearLoggedOn() {
 // ---- Time-outs and the end. ----
 
 CommonClientSession::IdleLimit HttpsClientSession::GetIdleLimit() const {
-  if (processor_->IsBrowser()) return {kBrowserIdleSeconds, msg::BrowserConnectionIdle};
+  if (processor_->IsBrowser()) {
+    const bool isLoggedIn = GetSessionId() != 0;
+    return {isLoggedIn ? kBrowserIdleSeconds : kStrangersBrowserIdleSeconds,
+            msg::BrowserConnectionIdle};
+  }
   return {processor_->GetIdleTimeout().value_or(0), msg::SessionIdle};
 }
 

@@ -144,8 +144,9 @@ class HttpsConnectionTest(https.HttpsTest):
 
     def test_slow_clients_are_timed_out(self):
         daemon = self.start("HTTPSIdleTimeout 5")
-        browser = self.connect(daemon, BROWSER)
-        browser.request("GET", "/")
+        browser, stranger = (self.connect(daemon, BROWSER) for _ in range(2))
+        browser.post("login", username=self.user.name, password=self.user.password)
+        stranger.request("GET", "/")
         form = "Content-Type: application/x-www-form-urlencoded; charset=UTF-8"
         slow = [self.connect(daemon, tls=False) for _ in range(3)]
         slow[0].send(b"GET /")
@@ -166,9 +167,10 @@ class HttpsConnectionTest(https.HttpsTest):
         self.assertFalse(waiting)
         self.assertEqual([client.receive().status for client in slow], [408] * 3)
         self.assertTrue(silent.is_closed())
+        self.assertTrue(stranger.is_closed())
         self.assertEqual(no_handshake.recv(1), b"")
         self.assertEqual(browser.request("GET", "/").status, 200)  # it has two minutes
-        for client in browser, silent, *slow:
+        for client in browser, stranger, silent, *slow:
             client.close()
         self.wait_for_end(daemon)
 
