@@ -92,7 +92,9 @@ Status LocalFileHandle::BeginWithExistingFile(const OpenRequest& request) {
     if (!begun) return begun;
     if (replaced_.name) return {};  // the new file is empty
   }
-  if (!request.keepsContent) return Status::FromSystemResult(file_.Truncate());
+  if (!request.keepsContent && IsRegularFile(file_)) {
+    return Status::FromSystemResult(file_.Truncate());
+  }
   writtenEnd_ = 0;
   return {};
 }

@@ -203,6 +203,13 @@ TEST_F(LocalFilesTest, LostDataIsNeverASuccess) {
   EXPECT_EQ(getUploads(), 1u);
 }
 
+TEST_F(LocalFilesTest, UploadsToDevNullMeasureTheLine) {
+  const auto file = Open("/dev/null", open_flag::kCreateTruncate, file_access::kWriteData);
+  ASSERT_TRUE(file);
+  EXPECT_EQ(Write(*file, "text"), 0u);
+  EXPECT_TRUE(file->Close(0));
+}
+
 TEST_F(LocalFilesTest, AFailedUploadCutsNothingOff) {
   WriteTestFile(path, "from before");
   VUnknownPointer<IFileHandle> file;
