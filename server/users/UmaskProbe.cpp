@@ -65,7 +65,7 @@ static std::string GetLastNumber(const std::string& output) {
   return output.substr(start, last + 1 - start);
 }
 
-mode_t ProbeUmask(IUser& user, const IClientSession& session) {
+mode_t ProbeUmask(IUser& user, const IClientSession& session, mode_t ifUnnamed) {
   const auto config = GetServerConfig();
   if (!config->EnableUmaskDiscovery || user.IsInternalUser() ||
       !session.HasRight(access_type::kShell)) {
@@ -92,7 +92,8 @@ mode_t ProbeUmask(IUser& user, const IClientSession& session) {
   const std::string number = GetLastNumber(output);
   if (number.empty() || number.size() > 4) {
     // The shell may be nologin, which only prints that the account is not available.
-    return fail(MakeSessionMessage(user, msg::UmaskNotFound, name), topic::kDebug);
+    fail(MakeSessionMessage(user, msg::UmaskNotFound, name), topic::kDebug);
+    return ifUnnamed;
   }
   uint32_t mask;
   if (!VParseUInt32(number.c_str(), &mask, 8) || mask > 0777) {

@@ -10,6 +10,7 @@
 #include "Library/VUtils/system/ProcessGroups.h"
 #include "Library/VUtils/text/Encoding.h"
 #include "config/ServerConfig.h"
+#include "config/accounts/LoginShell.h"
 #include "config/accounts/UserDatabaseFile.h"
 #include "server/interfaces/ITervox.h"
 #include "server/interfaces/ServerMessages.h"
@@ -274,8 +275,10 @@ void VUserUnix::SettleUmask(const IClientSession& session, std::optional<mode_t>
 }
 
 mode_t VUserUnix::AskShellForUmask(const IClientSession& session) {
-  return who_->programSettings && MayRunPrograms() ? ProbeUmask(*this, session)
-                                                   : mode_t{GetServerConfig()->DefaultUmask};
+  const mode_t usual = GetServerConfig()->DefaultUmask;
+  if (!who_->programSettings || !MayRunPrograms()) return usual;
+  const bool hasShell = !IsNoShell(who_->account->shell.c_str());
+  return ProbeUmask(*this, session, hasShell ? who_->programSettings->umask : usual);
 }
 
 void VUserUnix::LogOff() {

@@ -174,6 +174,8 @@ class UserRulesTest(tervox.DaemonTest):
         self.addCleanup(os.umask, before)
         check("", "0026", 0o600)
         check("DefaultUmask 077\nEnableUmaskDiscovery yes", "0026", 0o640)
+        write(f"{user.home}/.profile", "exec sh\n")
+        check("DefaultUmask 077\nEnableUmaskDiscovery yes", "0026", 0o640)
         self.add_pam_rule("session optional pam_umask.so umask=033")
         check("DefaultUmask 007", "0033", 0o660)
         check("DefaultUmask 007\nEnableUmaskDiscovery yes", "0033", 0o644)

@@ -82,23 +82,23 @@ TEST_F(TervoxRcFile, CannotHoldUpOrAbuseTheSession) {
 
 TEST_F(TervoxRcFile, WithoutAMaskTheShellIsAsked) {
   const UserPointer user = LogInAs(account.GetName());
-  EXPECT_EQ(ProbeUmask(*user, *session), 027u);  // discovery is off
+  EXPECT_EQ(ProbeUmask(*user, *session, 031), 027u);  // discovery is off
 
   config->EnableUmaskDiscovery.SetValue(true);
   const std::pair<const char*, mode_t> cases[] = {
       {"echo Welcome; echo 0022", 022},
       {"printf 007", 007},
-      {"printf 'umask is 0022'", 027},
-      {"echo 00022", 027},
+      {"printf 'umask is 0022'", 031},
+      {"echo 00022", 031},
       {"echo 0999", 027},
       {"echo 1000", 027},
-      {"exit 1", 027},
+      {"exit 1", 031},
       {"read answer; yes error | head -c 1000000 >&2; echo 003", 003},
       {"setsid sleep 1000000 & echo 004", 004},
   };
   for (const auto& [script, mask] : cases) {
     SetShell(script);
-    EXPECT_EQ(ProbeUmask(*user, *session), mask) << script;
+    EXPECT_EQ(ProbeUmask(*user, *session, 031), mask) << script;
   }
 
   SetShell("cd / && [ \"$HOME $1\" = \"" + folder.GetPath() +
@@ -118,7 +118,7 @@ TEST_F(TervoxRcFile, AShellWithoutAnEndIsStopped) {
   config->EnableUmaskDiscovery.SetValue(true);
   const std::string endless = "sleep " + std::to_string(1'000'000 + getpid());
   SetShell("setsid " + endless + " & yes");
-  EXPECT_EQ(ProbeUmask(*user, *session), 027u);
+  EXPECT_EQ(ProbeUmask(*user, *session, 031), 027u);
   EXPECT_TRUE(server.ReapChild());
   EXPECT_TRUE(RunCommand("timeout 20 sh -c 'while pgrep -r R,S,D -f \"^" + endless +
                          "$\"; do sleep 0.1; done'"));
