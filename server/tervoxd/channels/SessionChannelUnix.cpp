@@ -201,7 +201,7 @@ static bool IsMisleading(std::wstring_view variable) {
 void SessionChannelUnix::AnswerEnvironment(SSHPacket& request, RequestReply& reply) {
   VUnicodeString name, value;
   // These limits save memory: each of up to a thousand channels keeps its own variables.
-  constexpr size_t kMostVariables = 128, kLongest = 4096;
+  constexpr size_t kMostVariables = 128, kLongest = 32 * 1024;
   const bool isText = request.GetUTF8String(name, /*sanitize=*/false) &&
                       request.GetUTF8String(value, /*sanitize=*/false);
   if (!isText || IsMisleading(name) || name.length() + value.length() > kLongest) return;

@@ -42,6 +42,7 @@ TEST_F(SessionChannel, GivesEachRequestOneAnswer) {
   expect(failure, "window-change", 80, 24, 0, 0);
   expect(failure, "env", "MVX_MODE");
   expect(success, "env", "MVX_MODE", "1");
+  expect(success, "env", "MVX_COLORS", std::string(5'000, 'x'));
   expect(failure, "env", "LANG", "C");
   expect(failure, "env", "MVX_A=1\nB", "2");
   expect(failure, "env", std::string("MVX_A\0B", 7), "2");
