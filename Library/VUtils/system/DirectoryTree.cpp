@@ -87,7 +87,7 @@ static bool EmptyAndClose(int descriptor, const std::string& path) {
 static bool RemoveTree(int parent, const char* name, const std::string& path) {
   const int descriptor =
       Retry([&] { return openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC); });
-  const std::string below = path.empty() ? path : path + "/" + name;
+  const std::string below = path.empty() ? path : VCombinePath(path, name).c_str();
   if (descriptor != -1 && !EmptyAndClose(descriptor, below)) return false;
   if (!LiesAt(parent, path)) return true;
   // An unreadable directory may still be empty, and otherwise this names the reason.

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -79,6 +80,13 @@ TEST(Directories, TreesAreCreatedAndRemoved) {
   EXPECT_TRUE(VFileStatus((outside + "/kept").c_str()).Exists());
   EXPECT_FALSE(RemoveDirectoryTree((folder / "missing").c_str()));
   EXPECT_EQ(VGetLastError(), ENOENT);
+
+  const std::string name = "tvx" + std::to_string(getpid()), top = "/" + name;
+  ASSERT_TRUE(CreateDirectoryTree((top + "/a").c_str()));
+  const int root = open("/", O_RDONLY | O_CLOEXEC);
+  EXPECT_TRUE(RemoveDirectoryTreeAt(root, name.c_str()));
+  EXPECT_FALSE(RemoveDirectoryTree(top.c_str()));  // it is gone
+  close(root);
 }
 
 TEST(Directories, TheExistingPartOfAPathIsFound) {
