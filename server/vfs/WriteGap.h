@@ -6,7 +6,8 @@
 // The part of a file that is missing because writes failed. A client with many writes in flight,
 // such as sftp, may look at the last answer only, and that write can succeed on a disk that was
 // full a moment before. So closing the file fails if there is data behind the missing part, unless
-// the client has written that part since.
+// the client has written that part since. After losses in two places it fails even if the client
+// has written both again.
 class WriteGap {
  public:
   void OnLost(uint64_t from, uint64_t end) {
