@@ -73,8 +73,8 @@ mode_t ProbeUmask(IUser& user, const IClientSession& session, mode_t ifUnnamed) 
   }
 
   const VUnicodeString name = user.GetUserName();
-  const auto fail = [&](const VReportMessageParams& message, int32_t topic = topic::kError) {
-    LogForUser(user, name, topic, message);
+  const auto fail = [&](const VReportMessageParams& message) {
+    LogForUser(user, name, topic::kError, message);
     return mode_t{config->DefaultUmask};
   };
   ProcessPipes pipes;
@@ -92,7 +92,7 @@ mode_t ProbeUmask(IUser& user, const IClientSession& session, mode_t ifUnnamed) 
   const std::string number = GetLastNumber(output);
   if (number.empty() || number.size() > 4) {
     // The shell may be nologin, which only prints that the account is not available.
-    fail(MakeSessionMessage(user, msg::UmaskNotFound, name), topic::kDebug);
+    LogForUser(user, name, topic::kDebug, MakeSessionMessage(user, msg::UmaskNotFound, name));
     return ifUnnamed;
   }
   uint32_t mask;

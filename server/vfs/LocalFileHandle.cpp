@@ -92,10 +92,11 @@ Status LocalFileHandle::BeginWithExistingFile(const OpenRequest& request) {
     if (!begun) return begun;
     if (replaced_.name) return {};  // the new file is empty
   }
-  if (!request.keepsContent && IsRegularFile(file_)) {
+  if (request.keepsContent) {
+    writtenEnd_ = 0;
+  } else if (IsRegularFile(file_)) {
     return Status::FromSystemResult(file_.Truncate());
   }
-  writtenEnd_ = 0;
   return {};
 }
 

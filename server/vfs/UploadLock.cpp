@@ -100,11 +100,14 @@ static Status MakeNewFile(const VFile& old, VFile& made, ReplacedFile& replaced)
 }
 
 Status FinishReplacing(const VFile& file, const ReplacedFile& replaced) {
-  const std::string newName = replaced.newName.empty() ? MakeFreeName("upload") : replaced.newName;
-  const std::string nameless = "/proc/self/fd/" + std::to_string(file.GetDescriptor());
-  if (replaced.newName.empty() && linkat(AT_FDCWD, nameless.c_str(), replaced.name->GetFolder(),
-                                         newName.c_str(), AT_SYMLINK_FOLLOW) != 0) {
-    return Status::FromSystemResult(false);
+  std::string newName = replaced.newName;
+  if (newName.empty()) {
+    newName = MakeFreeName("upload");
+    const std::string nameless = "/proc/self/fd/" + std::to_string(file.GetDescriptor());
+    if (linkat(AT_FDCWD, nameless.c_str(), replaced.name->GetFolder(), newName.c_str(),
+               AT_SYMLINK_FOLLOW) != 0) {
+      return Status::FromSystemResult(false);
+    }
   }
   CopyOwner(file, replaced.status);
   return GiveName(*replaced.name, newName);

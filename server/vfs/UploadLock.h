@@ -36,7 +36,7 @@ Status BeginDownload(const VFile& file);
 struct ReplacedFile {
   std::optional<HeldName> name;
   struct stat status;   // from the time when the new file was made
-  std::string newName;  // of the new file meanwhile; empty if the file system needs none
+  std::string newName;  // the new file's until it takes the place; empty if it has none
 };
 
 // Chooses, by the rule above, whether an upload that replaces the open `file` writes that file or a
@@ -45,7 +45,7 @@ struct ReplacedFile {
 // another upload writes it.
 //
 // If `replaced` has a name afterwards, `file` is the new file. FinishReplacing gives it the old
-// one's name; after a failure, GiveUpReplacing is called instead.
+// one's name. After a failure, GiveUpReplacing deletes it.
 enum class Resuming { Possible, Impossible };  // whether the client can resume
 Status BeginReplacing(VFile& file, Resuming resuming, ReplacedFile& replaced);
 // Both in the user's identity.
