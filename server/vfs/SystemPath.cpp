@@ -8,7 +8,7 @@
 
 // ASCII text is the same in every encoding.
 static bool IsPlain(std::string_view text) {
-  return std::ranges::all_of(text, [](char ch) { return ch > 0; });
+  return std::ranges::all_of(text, [](unsigned char ch) { return ch > 0 && ch < 0x80; });
 }
 
 bool ToSystemPath(const VString& path, std::string& native) {
