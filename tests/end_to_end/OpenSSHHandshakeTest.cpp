@@ -29,11 +29,19 @@ std::string Shell(const std::string& command) {
   return output;
 }
 
+// Newer versions of OpenSSH have dropped some algorithms. A test leaves them out, and says so.
+bool IsInOpenSSH(const std::string& kind, const std::string& name) {
+  if (('\n' + Shell("ssh -Q " + kind)).find('\n' + name + '\n') != std::string::npos) return true;
+  printf("Left out, as OpenSSH doesn't have it: %s %s\n", kind.c_str(), name.c_str());
+  return false;
+}
+
 // A key of every kind, and a prime for group exchanges.
 struct ServerFiles {
   ServerFiles() {
-    for (const char* kind :
-         {"ed25519", "ecdsa -b 256", "ecdsa -b 384", "ecdsa -b 521", "rsa", "dsa"}) {
+    std::vector kinds = {"ed25519", "ecdsa -b 256", "ecdsa -b 384", "ecdsa -b 521", "rsa"};
+    if (hasDsa) kinds.push_back("dsa");
+    for (const char* kind : kinds) {
       keys.push_back(folder / std::to_string(keys.size()));
       Shell("ssh-keygen -q -N '' -f " + keys.back() + " -t " + kind);
     }
@@ -45,6 +53,7 @@ struct ServerFiles {
     WriteTestFile(primes, text);
   }
 
+  const bool hasDsa = IsInOpenSSH("key", "ssh-dss");
   const TemporaryFolder folder;
   const std::string primes = folder / "primes";
   std::vector<std::string> keys;
@@ -60,7 +69,7 @@ class HelloServer {
     EXPECT_EQ(fscanf(server_, "%d %d", &port_, &process_), 2);
   }
   ~HelloServer() {
-    kill(process_, SIGKILL);
+    if (process_ > 0) kill(process_, SIGKILL);  // 0 would be this test and all that runs beside it
     pclose(server_);
   }
 
@@ -92,7 +101,8 @@ TEST(OpenSSHHandshakeTest, SucceedsWithEveryAlgorithmThatBothSidesKnow) {
       {"cipher", "-o Ciphers=", tables.cipher, 10},
       {"mac", "-o Ciphers=aes128-ctr -o MACs=", tables.mac, 11},
       {"kex", "-o KexAlgorithms=", tables.kex, 11},
-      {"HostKeyAlgorithms", "-o HostKeyAlgorithms=", tables.serverHostKey, 8},
+      {"HostKeyAlgorithms", "-o HostKeyAlgorithms=", tables.serverHostKey,
+       HelloServer::files.hasDsa ? 8u : 7u},
   };
   const HelloServer server("none");
   for (const auto& kind : kKinds) {
@@ -115,6 +125,7 @@ TEST(OpenSSHHandshakeTest, SucceedsWithEveryAlgorithmThatBothSidesKnow) {
 
 TEST(OpenSSHHandshakeTest, CompressesFromTheStartOrFromTheLogIn) {
   for (const char* compression : {"zlib", "zlib@openssh.com"}) {
+    if (!IsInOpenSSH("compression", compression)) continue;
     const std::string output = HelloServer(compression).Connect("-C");
     EXPECT_NE(output.find(std::string("compression: ") + compression), std::string::npos);
     EXPECT_NE(output.find("administratively prohibited: hello"), std::string::npos) << output;
@@ -129,9 +140,10 @@ TEST(OpenSSHHandshakeTest, KeyscanSeesTheHostKeysInTheirOrder) {
     const std::string line = ReadTestFile(HelloServer::files.keys[key] + ".pub");
     EXPECT_NE(keys.find(line.substr(0, line.rfind(' '))), std::string::npos) << keys;
   }
-  EXPECT_NE(server.Connect("").find("host key algorithms: ssh-ed25519,ecdsa-sha2-nistp256,"
-                                    "ecdsa-sha2-nistp384,ecdsa-sha2-nistp521,rsa-sha2-512,"
-                                    "rsa-sha2-256,ssh-rsa,ssh-dss"),
+  const std::string offered =
+      "host key algorithms: ssh-ed25519,ecdsa-sha2-nistp256,ecdsa-sha2-nistp384,"
+      "ecdsa-sha2-nistp521,rsa-sha2-512,rsa-sha2-256,ssh-rsa";
+  EXPECT_NE(server.Connect("").find(offered + (HelloServer::files.hasDsa ? ",ssh-dss" : "")),
             std::string::npos);
 }
 
