@@ -211,7 +211,7 @@ class HostileClientTest(KerberosTest):
         with tervox.connect(daemon) as self.login:
             for number in (TOKEN, ERROR_TOKEN):
                 self.login._handler_table[number] = (
-                    lambda _, message, number=number: self.login.replies.put((number, message)))
+                    lambda *passed, number=number: self.login.replies.put((number, passed[-1])))
             yield self.login
 
     def offer(self, *mechanisms, method="gssapi-with-mic"):
@@ -424,7 +424,7 @@ class ServerThatAnswers:
         self.answer = answer
         self._handler_table = {  # what paramiko looks up
             SERVICE_REQUEST: lambda *_: self.send(SERVICE_ACCEPT, "ssh-userauth"),
-            REQUEST: lambda _, message: self.on_request(message)}
+            REQUEST: lambda *passed: self.on_request(passed[-1])}
 
     def __call__(self, connection):
         self.transport = paramiko.Transport(connection)

@@ -69,7 +69,7 @@ class ScriptedLogIn:
         self.messages, self.passwords = iter(messages), []
         self._handler_table = {  # what paramiko looks up
             tervox.SERVICE_REQUEST: lambda *_: self.send(tervox.SERVICE_ACCEPT, "ssh-userauth"),
-            tervox.REQUEST: lambda _, request: self.answer(request)}
+            tervox.REQUEST: lambda *passed: self.answer(passed[-1])}
 
     def abort(self):
         pass

@@ -8,7 +8,10 @@ import subprocess
 
 import paramiko
 from paramiko.sftp import CMD_CLOSE, CMD_FSETSTAT, CMD_WRITE
-from paramiko.sftp_client import long as int64
+try:
+    from paramiko.sftp import int64
+except ImportError:  # paramiko 2
+    from paramiko.sftp_client import long as int64
 
 import ftps
 import https

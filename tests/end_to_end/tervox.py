@@ -346,8 +346,9 @@ class LogIn:
         self.client = client
         self.replies = queue.Queue()
         numbers = (SERVICE_ACCEPT, FAILURE, SUCCESS, BANNER, INFO_REQUEST)
-        self._handler_table = {  # what paramiko looks up
-            number: lambda _, message, number=number: self.replies.put((number, message))
+        # What paramiko looks up. Older versions pass the handler before the message.
+        self._handler_table = {
+            number: lambda *passed, number=number: self.replies.put((number, passed[-1]))
             for number in numbers
         }
         client.auth_handler = self
