@@ -38,10 +38,11 @@ class MethodsTest(keyassist.SshdTest):
                 self.assertEqual(server.log().count(f"Failed {method}"), 2)
 
     def test_keys(self):
-        server = self.start("PubkeyAcceptedAlgorithms +ssh-dss", Sshd)
-        for kind, name in (("rsa -b 2048", "RSA"), ("dsa", "DSA"), ("ed25519", "ED25519"),
+        has_dsa = tervox.openssh_has("ssh-dss")
+        server = self.start("PubkeyAcceptedAlgorithms +ssh-dss" if has_dsa else "", Sshd)
+        for kind, name in (("rsa -b 2048", "RSA"), ("ed25519", "ED25519"),
                            ("ecdsa -b 256", "ECDSA"), ("ecdsa -b 384", "ECDSA"),
-                           ("ecdsa -b 521", "ECDSA")):
+                           ("ecdsa -b 521", "ECDSA"), *[("dsa", "DSA")] * has_dsa):
             with self.subTest(kind):
                 self.logs_in(server, f"-i {self.authorized_key(server, kind)}",
                              f"Accepted publickey .*: {name} ")

@@ -117,6 +117,8 @@ class KeyloomTest(tervox.DaemonTest):
         formats = {"": "---- BEGIN MARVOSS SSH2 PRIVATE KEY", "-o": "-----BEGIN OPENSSH PRIVATE",
                    "-O": "Proc-Type: 4,ENCRYPTED"}
         for number, (kind, algorithm) in enumerate(KINDS.items()):
+            if not tervox.openssh_has(algorithm):
+                continue
             for option, mark in formats.items():
                 with self.subTest(kind=kind, option=option):
                     path = f"key{number}{option}"
@@ -143,7 +145,8 @@ class KeyloomTest(tervox.DaemonTest):
     def test_files_of_other_tools(self):
         run("echo secret > phrase")
         makers = [f"ssh-keygen -q -N secret -a 2 -f key -t {kind}" for kind in
-                  ("ed25519", "rsa -b 1024", "rsa -b 1024 -m PEM", "dsa -m PEM", "ecdsa -m PEM")]
+                  ("ed25519", "rsa -b 1024", "rsa -b 1024 -m PEM", "ecdsa -m PEM",
+                   *["dsa -m PEM"] * tervox.openssh_has("ssh-dss"))]
         makers += [f"puttygen -q --new-passphrase phrase -o key -t {kind} && "
                    "puttygen key -L -o key.pub" for kind in
                    ("ed25519", "rsa -b 2048 --ppk-param version=2", "ecdsa")]

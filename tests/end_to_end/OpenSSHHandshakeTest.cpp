@@ -8,6 +8,7 @@
 #include "ssh/algorithms/AlgorithmLists.h"
 #include "ssh/kex/StandardPrimes.h"
 #include "ssh/transport/KexNegotiation.h"
+#include "tests/support/OpenSSHAlgorithms.h"
 #include "tests/support/TemporaryFolder.h"
 
 namespace SSH2 {
@@ -27,13 +28,6 @@ std::string Shell(const std::string& command) {
   const std::string output = ReadAll(pipe);
   pclose(pipe);
   return output;
-}
-
-// Newer versions of OpenSSH have dropped some algorithms. A test leaves them out, and says so.
-bool IsInOpenSSH(const std::string& kind, const std::string& name) {
-  if (('\n' + Shell("ssh -Q " + kind)).find('\n' + name + '\n') != std::string::npos) return true;
-  printf("Left out, as OpenSSH doesn't have it: %s %s\n", kind.c_str(), name.c_str());
-  return false;
 }
 
 // A key of every kind, and a prime for group exchanges.

@@ -134,6 +134,15 @@ def processor_time(pid):
         return sum(map(int, file.read().split()[13:15])) / os.sysconf("SC_CLK_TCK")
 
 
+def openssh_has(algorithm):
+    """Whether it has this kind of key. Newer versions have dropped some: a test leaves out what needs
+    them, and this says so."""
+    has = algorithm in run("ssh -Q key").split()
+    if not has:
+        print(f"Left out, as OpenSSH doesn't have it: {algorithm}")
+    return has
+
+
 def make_key(kind="ed25519", path=None):
     path = path or tempfile.mktemp(dir=FOLDER)
     run(f"ssh-keygen -q -N '' -t {kind} -f {path}")

@@ -51,7 +51,9 @@ put_certificate() { $tool --token-label $1 --pin 1234 --write-object $2.der --ty
 put_key() {
   softhsm2-util --import $2.key --token $1 --label $2 --id $3 --pin 1234
   put_certificate "$@"
-  ssh-keygen -y -f $2.key > $2.pub
+  # Newer versions of ssh-keygen refuse DSA keys.
+  openssl pkey -traditional -in $2.key -out traditional.key
+  puttygen traditional.key -L > $2.pub
 }
 put_key $1 rsa 01
 put_certificate $1 one 11

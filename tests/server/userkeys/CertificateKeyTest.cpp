@@ -23,8 +23,9 @@ class CertificateKeyTest : public KeyFolderTest {
 
 TEST_F(CertificateKeyTest, BelongsToTheUserWithItsKey) {
   Run("openssl genpkey -genparam -algorithm DSA -pkeyopt pbits:1024 -pkeyopt qbits:160 -out group");
-  const std::string publicLine = "ssh-keygen -y -f key";
-  const std::string ed25519Line =  // ssh-keygen doesn't read these in PKCS #8
+  const std::string publicLine =  // newer versions of ssh-keygen refuse DSA keys
+      "openssl pkey -traditional -in key -out traditional && puttygen traditional -L";
+  const std::string ed25519Line =  // which have no traditional format
       "printf 'ssh-ed25519 '; (printf '\\0\\0\\0\\13ssh-ed25519\\0\\0\\0\\40'; "
       "openssl pkey -in key -pubout -outform DER | tail -c 32) | base64 -w0";
   for (const std::string kind :

@@ -42,6 +42,7 @@ TEST(DamagedKey, PublicBlobsAreRefusedOrConsistent) {
   TemporaryFolder folder;
   const std::string path = folder / "key";
   for (const KeyKind& kind : kKinds) {
+    if (!IsInOpenSSH("key", kind.algorithm)) continue;
     SCOPED_TRACE(kind.algorithm);
     Shell("rm -f " + path + "*; ssh-keygen -q -N '' -f " + path + " -t " + kind.options +
           "; ssh-keygen -q -s " + path + " -h -I id -n host " + path + ".pub");

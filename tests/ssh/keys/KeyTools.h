@@ -9,6 +9,7 @@
 #include "ssh/keys/KeyFile.h"
 #include "ssh/keys/KeyFileFormats.h"
 #include "ssh/packet/SshMessages.h"
+#include "tests/support/OpenSSHAlgorithms.h"
 #include "tests/support/TemporaryFolder.h"
 
 // The kinds of keys, as ssh-keygen and we name them. RSA keys are small: they are made often.

@@ -26,6 +26,7 @@ TEST(PrivateKeyFile, OpenSSHTakesOurs) {
   TemporaryFolder folder;
   const std::string path = folder / "key";
   for (const KeyKind& kind : kKinds) {
+    if (!IsInOpenSSH("key", kind.algorithm)) continue;
     SCOPED_TRACE(kind.algorithm);
     const auto key = CreatePrivateKey(kind.algorithm);
     ASSERT_TRUE(key->Generate(kind.bits));
@@ -107,6 +108,7 @@ TEST(PrivateKeyFile, ReadsOthers) {
       {"PuTTY 3 in clear", "$puttygen --ppk-param version=3", false},
   };
   for (const KeyKind& kind : kKinds) {
+    if (!IsInOpenSSH("key", kind.algorithm)) continue;
     TemporaryFolder folder;
     const std::string path = folder / "key";
     // The comment could be a public key's type and the beginning of its blob.

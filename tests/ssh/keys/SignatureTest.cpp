@@ -75,6 +75,7 @@ TEST(Signature, OpenSSHAndWeAgree) {
   const SSHPacket data = sshsig::MakeSignedData();
   WriteTestFile(message, kMessage);
   for (const KeyKind& kind : kKinds) {
+    if (!IsInOpenSSH("key", kind.algorithm)) continue;
     SCOPED_TRACE(kind.algorithm);
     Shell("cd " + folder.GetPath() +
           "; rm -f key key.pub message.sig; ssh-keygen -q -N '' -f key -t " + kind.options +
