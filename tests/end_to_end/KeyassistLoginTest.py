@@ -103,7 +103,8 @@ class MethodsTest(keyassist.SshdTest):
         self.assertNotIn("73 65 63", output)
 
     def test_algorithms(self):
-        server = self.start("Ciphers aes128-ctr", Sshd)
+        server = self.start(
+            "Ciphers aes128-ctr\nKexAlgorithms +diffie-hellman-group-exchange-sha256", Sshd)
         self.assertIn("DH Prime is", self.logs_in(
             server, "-v --pw secret --kex diffie-hellman-group-exchange-sha256", "Accepted"))
         self.fails(server.port, "-c aes256-ctr", "no algorithm in common")

@@ -30,7 +30,12 @@ def install():
     package = tervox.borrowed("openssh-server")
     tervox.run(f"""set -e
         id sshd >/dev/null 2>&1 || useradd --system -d /run/sshd -s /usr/sbin/nologin sshd
-        cp -rn {package}/etc/pam.d {package}/etc/ssh /etc""")
+        cp -rn {package}/etc/pam.d {package}/etc/ssh /etc
+        # Newer versions start programs of their own from there.
+        mountpoint -q /usr/lib/openssh || {{
+          cp -a /usr/lib/openssh {package}/usr/lib/openssh {tervox.FOLDER}
+          mount --bind {tervox.FOLDER}/openssh /usr/lib/openssh
+        }}""")
     return f"{package}/usr/sbin/sshd"
 
 
