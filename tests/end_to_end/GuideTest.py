@@ -21,7 +21,7 @@ class GuideTest(guide.RecipesTest):
     def test_host_keys_of_sshd(self):
         run("ssh-keygen -A")
         self.serve("The host keys of sshd")
-        keys = run(f"ssh-keyscan -p 2222 {HOST} 2>/dev/null | cut -d ' ' -f 2-")
+        keys = run(f"ssh-keyscan -p 2222 {HOST} 2>/dev/null | grep -v '^#' | cut -d ' ' -f 2-")
         self.assertCountEqual(keys.splitlines(), run(
             "cut -d ' ' -f 1,2 /etc/ssh/ssh_host_{ed25519,ecdsa,rsa}_key.pub",
             executable="/bin/bash").splitlines())
