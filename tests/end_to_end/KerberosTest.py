@@ -39,7 +39,7 @@ def setUpModule():
     kerberos.use_own_tmp()
     realm = kerberos.Realm()
     unittest.addModuleCleanup(realm.stop)
-    shutil.copy(f"{tervox.borrowed('krb5-user')}/usr/bin/klist", FOLDER)
+    shutil.copy(kerberos.borrowed_program("klist"), f"{FOLDER}/klist")
 
 
 class KeylessDaemon(tervox.Daemon):

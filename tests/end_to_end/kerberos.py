@@ -29,6 +29,11 @@ def use_own_tmp():
     run(f"mount --rbind {FOLDER}/tmp /tmp")
 
 
+def borrowed_program(name):
+    """One of MIT's programs for users. Some versions add ".mit" to their names."""
+    return glob.glob(f"{tervox.borrowed('krb5-user')}/usr/bin/{name}*")[0]
+
+
 def client_context(flags):
     """With the ticket of the last `sign_on`."""
     return gssapi.SecurityContext(
@@ -83,7 +88,7 @@ class Realm:
         """Makes a principal, and gets its ticket for the clients that are started from now on."""
         self.administer(f"addprinc -pw secret {name}")
         os.environ["KRB5CCNAME"] = f"FILE:{self.folder}/ticket-{name.replace('/', '-')}"
-        run(f"{tervox.borrowed('krb5-user')}/usr/bin/kinit {name}", input="secret\n")
+        run(f"{borrowed_program('kinit')} {name}", input="secret\n")
 
     def stop(self):
         self.process.terminate()
