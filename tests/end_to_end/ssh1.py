@@ -13,7 +13,6 @@ import tempfile
 import unittest
 import zlib
 
-from cryptography.hazmat.primitives.asymmetric import rsa
 from cryptography.hazmat.primitives.ciphers import Cipher, algorithms, modes
 
 import tervox
@@ -34,8 +33,11 @@ Key = collections.namedtuple("Key", "n e d")
 
 @functools.cache
 def make_key(bits, name=""):
-    numbers = rsa.generate_private_key(65537, bits).private_numbers()
-    return Key(numbers.public_numbers.n, 65537, numbers.d)
+    """Made of primes, as newer libraries refuse to make the short keys that SSH-1 has."""
+    while True:
+        p, q = (int(tervox.run(f"openssl prime -generate -bits {bits // 2}")) for _ in range(2))
+        with contextlib.suppress(ValueError):  # if 65537 divides p - 1 or q - 1
+            return Key(p * q, 65537, pow(65537, -1, (p - 1) * (q - 1)))
 
 
 def to_bytes(number):
