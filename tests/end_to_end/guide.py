@@ -59,9 +59,10 @@ def issue_certificate(intermediate):
             -days 2 -subj "/CN=$1" -keyout "$1.key" -out "$1.pem" -addext $2 \
             ${{3:+-CA "$3.pem" -CAkey "$3.key"}}
         }} 2>/dev/null
-        [ -e root.pem ] || make root basicConstraints=critical,CA:TRUE
-        make {intermediate}-1 basicConstraints=critical,CA:TRUE root
-        make {intermediate}-2 basicConstraints=critical,CA:TRUE {intermediate}-1
+        ca="basicConstraints=critical,CA:TRUE -addext keyUsage=keyCertSign"
+        [ -e root.pem ] || make root "$ca"
+        make {intermediate}-1 "$ca" root
+        make {intermediate}-2 "$ca" {intermediate}-1
         make server subjectAltName=DNS:{HOST} {intermediate}-2
         mv server.key privkey.pem
         cat server.pem {intermediate}-2.pem {intermediate}-1.pem >fullchain.pem""")
