@@ -182,8 +182,12 @@ class FtpsConnectionTest(ftps.FtpsTest):
                 self.check_replies(client, ("NOOP", "530"))
                 client.login(self.user.name, self.user.password)
                 client.prot_p()
-        for mode in ("active", "passive"):
-            self.assertEqual(self.curl("file", "--ftp-ssl-ccc", "--ftp-ssl-ccc-mode", mode), b"data")
+        if run("curl -V").startswith("curl 7."):
+            for mode in ("active", "passive"):
+                self.assertEqual(self.curl("file", "--ftp-ssl-ccc", "--ftp-ssl-ccc-mode", mode),
+                                 b"data")
+        else:
+            print("Left out, as curl can't go on after CCC since version 8: its CCC")
         for _ in range(5):
             self.lftp("set ftp:ssl-use-ccc yes; cat file")
 
