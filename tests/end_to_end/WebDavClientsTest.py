@@ -81,17 +81,18 @@ class ClientsTest(webdav.WebDavTest):
                      env=os.environ | {"HOME": self.here, "LC_ALL": "C.UTF-8"}, input="""
             mkcol new
             put tree/120/7 "new/é x"
-            copy tree new/copy
+            copy tree new
+            mkcol moved
             move new moved
-            ls moved/copy/120
-            get "moved/é x" back
-            rmcol moved/copy/50
-            delete moved/copy/3/1
+            ls moved/new/tree/120
+            get "moved/new/é x" back
+            rmcol moved/new/tree/50
+            delete moved/new/tree/3/1
             """)
-        self.assertEqual(output.count("succeeded"), 8, output)
+        self.assertEqual(output.count("succeeded"), 9, output)
         self.assertEqual(len(re.findall(r"^\s+\d+\s+\d+\s+\w{3} ", output, re.M)), 120, output)
         self.assertEqual(run("cat back", cwd=self.here), "7\n")
-        self.shell("rm -r tree/50 tree/3/1; diff -r tree moved/copy")
+        self.shell("rm -r tree/50 tree/3/1; diff -r tree moved/new/tree")
 
     def test_davfs2(self):
         os.chmod(self.here, 0o755)
