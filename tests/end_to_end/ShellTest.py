@@ -135,7 +135,7 @@ class ShellTest(tervox.DaemonTest):
                     self.fail(f"{pattern} isn't in {output}")
 
             see(rb"Hello\r\n")
-            os.write(master, b"until who | grep localhost; do :; done\n"
+            os.write(master, b"until who /run/utmp | grep localhost; do :; done\n"
                              b"echo $0 $TERM $(stty size); tty\n")
             see(rb"%s +(pts/\d+) .*\(localhost\)\r\n(?s:.*)-sh vt220 40 100\r\n/dev/\1\r\n"
                 % self.user.name.encode())
@@ -151,8 +151,8 @@ class ShellTest(tervox.DaemonTest):
             see(rb"\r\n20000\r\n")
             self.assertEqual(client.wait(20), 7)
         os.close(master)
-        self.assertEqual(run("who"), "")
-        self.assertRegex(run("last"), self.user.name)
+        self.assertEqual(run("who /run/utmp"), "")
+        self.assertRegex(run("who /var/log/wtmp"), self.user.name)
         # If TERM was set but empty, systemctl would start a pager.
         job = subprocess.run(["env", "-u", "TERM", *self.ssh, "-tt", "127.0.0.1",
                               "echo ${TERM-no}"],
