@@ -2,6 +2,7 @@
 
 import glob
 import os
+import shutil
 import subprocess
 
 import guide
@@ -26,7 +27,10 @@ class InstallTest(guide.FreshSystemTest):
         self.assertEqual(ann.call("curl", "-fsSL", "--cacert", "root.pem", "-A", "Mozilla/5", HOST),
                          read(f"{tervox.SOURCES}/httpsd/web/index.html"))
         self.assertIsNone(ann.call("curl", "-u", "ann:secret", ann.url("ftp", "/home/ann/file")))
-        self.assertNotIn("Never", run("lastlog -u ann"))
+        if shutil.which("lastlog"):
+            self.assertNotIn("Never", run("lastlog -u ann"))
+        else:
+            print("Left out, as there is no lastlog: the time of the last log-in")
         write("/etc/ftpusers", "bob\n")
         self.assertEqual([bob.get(each, "/etc/passwd") is None for each in bob.PROTOCOLS],
                          [False, True, False])
@@ -63,7 +67,8 @@ class InstallTest(guide.FreshSystemTest):
         systemd = tervox.borrowed("systemd")
         (libraries,) = glob.glob(f"{tervox.borrowed('libsystemd-shared')}/usr/lib/*/systemd")
         findings = run(f"{systemd}/usr/bin/systemd-analyze verify {UNITS}/* 2>&1", env={
-            "LD_LIBRARY_PATH": libraries, "SYSTEMD_UNIT_PATH": f"{systemd}/lib/systemd/system"})
+            "LD_LIBRARY_PATH": libraries, "SYSTEMD_UNIT_PATH":
+                f"{systemd}/lib/systemd/system:{systemd}/usr/lib/systemd/system"})
         self.assertEqual(findings, "")
 
 
