@@ -67,7 +67,7 @@ class UserRulesTest(tervox.DaemonTest):
             os.kill(command, signal.SIGKILL)
 
     def test_no_rule_depends_on_the_users_locale(self):
-        run("groupadd gäste")
+        run("echo gäste:x:39999: >> /etc/group")  # newer versions of groupadd refuse the name
         user = Account(options="-G gäste")
         notes = f"{FOLDER}/uploads"
         script = write(f"{FOLDER}/prüfen", f'#!/bin/sh\ncat "$1" >> {notes}\n', 0o755)
