@@ -176,7 +176,7 @@ class UserRulesTest(tervox.DaemonTest):
         check("DefaultUmask 077\nEnableUmaskDiscovery yes", "0026", 0o640)
         write(f"{user.home}/.profile", "exec sh\n")
         check("DefaultUmask 077\nEnableUmaskDiscovery yes", "0026", 0o640)
-        self.add_pam_rule("session optional pam_umask.so umask=033")
+        self.add_pam_rule("session optional pam_umask.so umask=033 nousergroups")
         check("DefaultUmask 007", "0033", 0o660)
         check("DefaultUmask 007\nEnableUmaskDiscovery yes", "0033", 0o644)
 
