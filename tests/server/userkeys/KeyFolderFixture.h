@@ -79,7 +79,7 @@ class KeyFolderTest : public testing::Test {
     return std::ranges::find(log_->texts, "101 " + text + "\n") != log_->texts.end();
   }
 
-  const TemporaryFolder root_{"/run"};
+  const TemporaryFolder root_{"/var/lib"};
   const std::string home_ = root_ / "bob", folder_ = home_ + "/.tervox/publickey";
   const std::shared_ptr<KovelConfig> config_ = std::make_shared<KovelConfig>();
   const VUnknownPointer<FakeUser> user_ = MakeObject<NumberedUser>();
