@@ -172,8 +172,8 @@ class HttpsLoginTest(https.HttpsTest):
         """A directory may have changed them unseen."""
         refused = write("refused", "")
         rules = "/etc/pam.d/tervox-httpsd"
-        run(f'''cp {rules} {rules}.before
-                sed -i "1i auth required pam_listfile.so item=user sense=deny file={refused}" {rules}''')
+        rule = f"auth required pam_listfile.so item=user sense=deny file={refused}"
+        run(f"cp {rules} {rules}.before; sed -i '1i {rule}' {rules}")
         self.addCleanup(run, f"mv {rules}.before {rules}")
         self.start()
         with Client(self.daemon, tls=False) as client:

@@ -200,8 +200,8 @@ class UploadsTest(ftps.FtpsTest):
 
     def test_failure_keeps_the_old_file_on_a_disk_from_windows(self):
         disk = f"{self.home}/disk"
-        run(f"mkdir {disk}; truncate -s 5M image; mkntfs -FQq image; lowntfs-3g -o allow_other image {disk}",
-            cwd=tervox.FOLDER, stderr=subprocess.DEVNULL)
+        run(f"mkdir {disk}; truncate -s 5M image; mkntfs -FQq image; "
+            f"lowntfs-3g -o allow_other image {disk}", cwd=tervox.FOLDER, stderr=subprocess.DEVNULL)
         self.addCleanup(run, f"umount {disk}")
         self.save("/disk/file")
         self.save("/large", bytes(6 << 20))

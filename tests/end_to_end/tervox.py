@@ -135,8 +135,8 @@ def processor_time(pid):
 
 
 def openssh_has(algorithm):
-    """Whether it has this kind of key. Newer versions have dropped some: a test leaves out what needs
-    them, and this says so."""
+    """Whether it has this kind of key. Newer versions have dropped some: a test leaves out what
+    needs them, and this says so."""
     has = algorithm in run("ssh -Q key").split()
     if not has:
         print(f"Left out, as OpenSSH doesn't have it: {algorithm}")
