@@ -155,7 +155,7 @@ TEST_F(TreeFilesTest, OthersKeepWhatTheyMoveAway) {
 
 // Another user moves the folder away while the walk is two levels below it.
 TEST_F(TreeFilesTest, AllWorkEndsInAFolderThatMovesAway) {
-  constexpr int kFiles = 3000;
+  constexpr int kFiles = 10'000;  // enough for the other user to notice the work in time
   const std::string docs = folder / "docs", kept = docs + "/kept", deepest = "/deep/deeper";
   const auto count = [&](const std::string& path) {
     return std::distance(fs::directory_iterator(path), fs::directory_iterator());
