@@ -99,7 +99,7 @@ static Status MakeNewFile(const VFile& old, VFile& made, ReplacedFile& replaced)
   return {};
 }
 
-Status FinishReplacing(const VFile& file, const ReplacedFile& replaced) {
+static Status PutInPlace(const VFile& file, const ReplacedFile& replaced) {
   std::string newName = replaced.newName;
   if (newName.empty()) {
     newName = MakeFreeName("upload");
@@ -113,6 +113,15 @@ Status FinishReplacing(const VFile& file, const ReplacedFile& replaced) {
   return GiveName(*replaced.name, newName);
 }
 
+// A file server that is full may say so only at closing, so a copy of the descriptor is closed
+// while the old file is still there.
+Status FinishReplacing(const VFile& file, const ReplacedFile& replaced) {
+  const Status stored = Status::FromSystemResult(close(dup(file.GetDescriptor())) == 0);
+  if (stored) return PutInPlace(file, replaced);
+  GiveUpReplacing(replaced);
+  return stored;
+}
+
 void GiveUpReplacing(const ReplacedFile& replaced) {
   if (!replaced.newName.empty()) Unlink(replaced.name->GetFolder(), replaced.newName.c_str());
 }
@@ -123,7 +132,8 @@ static Status OpenNewFile(VFile& file, bool replacesAtEnd, ReplacedFile& replace
   Status status = MakeNewFile(file, made, replaced);
   if (status) LockForUpload(made);
   if (status && !replacesAtEnd) {
-    status = FinishReplacing(made, replaced);
+    // FinishReplacing closes a copy of the descriptor, which would drop this upload's lock.
+    status = PutInPlace(made, replaced);
     replaced.name.reset();
   }
   if (!status) return status;

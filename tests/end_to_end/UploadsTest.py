@@ -216,6 +216,27 @@ class UploadsTest(ftps.FtpsTest):
         self.assertEqual(os.listdir(disk), ["file"])
         self.assertTrue(self.read("/disk/file") == WHOLE)
 
+    def test_failure_that_the_disk_reports_only_at_closing(self):
+        """As file servers do when they are full. This one is an sshfs mount of 4 MB."""
+        store, disk = f"{self.home}/store", f"{self.home}/disk"
+        run(f"""set -e
+            mkdir {store} {disk}
+            mount -t tmpfs -o size=4M,uid={self.user.name} none {store}
+            sshfs -o ssh_command='ssh -F /dev/null -o StrictHostKeyChecking=no' -o allow_other \
+              -o UserKnownHostsFile=/dev/null -o IdentityFile={self.key} -p {self.ssh_daemon.port} \
+              {self.user.name}@127.0.0.1:/store {disk}""")
+        self.addCleanup(run, f"umount {disk} {store}")
+        self.save("/store/file", b"o" * 600_000)
+        self.save("/large", bytes(3_600_000))  # so little too large that only closing fails
+        client = self.open_https()
+        for request in (("PUT", "/disk/file", self.read("/large")),
+                        ("COPY", "/large", None, {"Destination": "/disk/file"})):
+            self.assertEqual(client.request(*request).status, 500)
+            self.assertTrue(self.read("/store/file") == b"o" * 600_000)
+            wait_for(lambda: os.listdir(store) == ["file"], "the end of the new file")
+        self.put_whole(Put, "/disk/file")
+        self.assertTrue(self.read("/store/file") == WHOLE)
+
     def test_upload_that_has_fallen_silent(self):
         """Its connection may be dead, and its client may have connected again."""
         uploads = self.begin(PutNew, "/new"), self.begin(Sftp, "/file")
