@@ -89,10 +89,14 @@ bool VUserUnix::IsAdmitted() const {
 
 bool VUserUnix::IsDenied() const {
   const auto config = GetServerConfig();
-  const bool isDenied =
-      !config->IsUserAllowedByDenyUsers(who_->givenName.c_str()) ||
-      !config->IsUserAllowedByDenyUsers(GetUserName().c_str()) ||
-      (!IsInternalUser() && IsInUserOrGroupList(config->GetDeniedNamesWithDomain(), /*groups=*/{}));
+  // A directory may call the account «joe@corp.example» where the file has «joe».
+  VUnicodeString domain, nameAlone;
+  SplitAccountName(GetUserName(), domain, nameAlone);
+  const bool isDenied = !config->IsUserAllowedByDenyUsers(who_->givenName.c_str()) ||
+                        !config->IsUserAllowedByDenyUsers(GetUserName().c_str()) ||
+                        (!IsInternalUser() &&
+                         (!config->IsUserAllowedByDenyUsers(nameAlone.c_str()) ||
+                          IsInUserOrGroupList(config->GetDeniedNamesWithDomain(), /*groups=*/{})));
   if (isDenied) {
     Log(topic::kAuthentication, MakeSessionMessage(*this, msg::UserInDenyFile, GetDisplayName(),
                                                    config->DenyUsersFile->c_str(), clientHost_));

@@ -116,6 +116,11 @@ TEST_F(Login, AnAccountHasOneNameHoweverTheUserTypesIt) {
     }
   }
   GetReportRouter().RemoveDestination(log.Get());
+
+  Deny(name);
+  addsDomain = true;
+  EXPECT_EQ(user->SetUserName(alias, true), UserNameOutcome::Refused);
+  addsDomain = false;
 }
 
 TEST_F(Login, ANewUserNameDropsTheOldLogin) {
