@@ -1,4 +1,4 @@
-#include "tests/server/userkeys/KeyFolderFixture.h"
+#include "tests/server/users/KeyFolderFixture.h"
 #include "tests/support/TestAccount.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <set>
 #include <thread>
 
-#include "tests/server/userkeys/KeyFolderFixture.h"
+#include "tests/server/users/KeyFolderFixture.h"
 #include "tests/support/ChildProcess.h"
 
 namespace {

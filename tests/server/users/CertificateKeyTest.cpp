@@ -1,6 +1,6 @@
 #include "server/users/CertificateKey.h"
 
-#include "tests/server/userkeys/KeyFolderFixture.h"
+#include "tests/server/users/KeyFolderFixture.h"
 
 namespace {
 
