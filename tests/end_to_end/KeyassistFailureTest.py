@@ -106,8 +106,8 @@ class FailureTest(keyassist.KeyassistTest):
                 self.fails(sshd.free_port(), options, message)
         self.fails(22, "", "-a requires additional parameters", host="-a")
         self.fails(22, "", "-l ann localhost", host="ann@localhost")
-        self.assertIn("keyassist version 2.1.0 (build 17)",
-                      tervox.run(f"{tervox.program('keyassist')} -HELP 2>&1"))
+        self.assertRegex(tervox.run(f"{tervox.program('keyassist')} -HELP 2>&1"),
+                         r"keyassist version \d.* \(build \d+\)")
 
     def test_servers_that_speak_no_ssh(self):
         def says(data):

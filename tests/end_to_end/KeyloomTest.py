@@ -190,7 +190,7 @@ class KeyloomTest(tervox.DaemonTest):
     def test_refusals(self):
         run("touch file")
         for arguments, text in [
-                ("--help", "Quellcore version 2.1.0.17.\n"), ("-l key", "named with -f"),
+                ("--help", "Quellcore version "), ("-l key", "named with -f"),
                 ("-b 2100", "multiple of 256"), ("-t RSA -b 16640", "multiple of 256"),
                 ("-b 2048x", "multiple of 256"), ("-t ecdsa -b 512", "256, 384, or 521"),
                 ("-t ecdsa -b abc", "256, 384, or 521"), ("-t idea", "idea is not a supported"),

@@ -1,16 +1,19 @@
 #include "server/daemon/DaemonMain.h"
 
+#include "Library/VUtils/log/VersionText.h"
+#include "Library/VUtils/text/Encoding.h"
 #include "tests/server/daemon/DaemonFixture.h"
 
 TEST_F(DaemonTest, AnswersWithoutServing) {
   WriteTestFile(folder_ / "broken", "PidFilename pid\nNoSuchOption 1\n");
   WriteTestFile(folder_ / "pid", "0\n");  // kill() would take it for the whole process group
   WriteTestFile(folder_ / "logless", "LogFolder " + folder_ / "pid/log\n");
+  const std::string version = VWideToLocale(FormatVersionText(kProductVersion));
   const struct {
     std::vector<std::string> arguments;
     std::string outcome;  // the beginning of the output
   } cases[] = {
-      {{"-version", "-f", "broken"}, "0 Tervox Version 2.1.0 (build 17)\n"},
+      {{"-version", "-f", "broken"}, "0 Tervox Version " + version + "\n"},
       {{"-help"}, "70 Usage: greeter [options]\n"},
       {{"-nonsense"}, "68 The command line specified contained an invalid"},
       {{"-f", "missing"}, "2 Unable to open the config file: 'missing' : No such file"},

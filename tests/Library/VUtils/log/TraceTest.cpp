@@ -47,7 +47,7 @@ TEST(DebugTrace, FileIsTheOwnersAlone) {
 }
 
 TEST(VersionText, Texts) {
-  EXPECT_EQ(FormatVersionText(kProductVersion), L"2.1.0 (build 17)");
-  EXPECT_EQ(FormatVersionBanner(kProductVersion, L"Tervox"),
+  EXPECT_EQ(FormatVersionText({2, 1, 0, 17}), L"2.1.0 (build 17)");
+  EXPECT_EQ(FormatVersionBanner({2, 1, 0, 17}, L"Tervox"),
             L"Version 2.1.0 (build 17)   -   Tervox");
 }
