@@ -140,7 +140,7 @@ void ChannelProcessor::RejectOpenAndTellSink(OpenFailure reason, const VReportMe
   if (!sink) return;
   VReportMessageParams refusal(msg::OpenRefused);
   refusal.AddInsert(text.GetTextTrimmed());
-  sink->OnOpenFailure(GetFailureMessage(reason), refusal.GetText(), "en");
+  sink->OnOpenFailure(GetFailureMessage(reason), refusal.GetTextTrimmed(), "en");
 }
 
 // ---- Receiving. ----
