@@ -113,19 +113,22 @@ void Ed25519SignAndVerify() {
   EVP_PKEY* key = OpensslKey(EVP_PKEY_ED25519, kSeed);
   EVP_MD_CTX* signer = EVP_MD_CTX_new();
   EVP_MD_CTX* verifier = EVP_MD_CTX_new();
-  Check(EVP_DigestSignInit(signer, nullptr, nullptr, nullptr, key) == 1);
-  Check(EVP_DigestVerifyInit(verifier, nullptr, nullptr, nullptr, key) == 1);
   Compare(
       "Ed25519 sign", 1, "op/s",
       [&] { Ed25519Sign(signature, kMessage, sizeof kMessage, privateKey); },
       [&] {
         size_t size = sizeof signature;
-        Check(EVP_DigestSign(signer, signature, &size, kMessage, sizeof kMessage) == 1);
+        // OpenSSL 3.5 wants this before each signature.
+        Check(EVP_DigestSignInit(signer, nullptr, nullptr, nullptr, key) == 1 &&
+              EVP_DigestSign(signer, signature, &size, kMessage, sizeof kMessage) == 1);
       });
   Compare(
       "Ed25519 verify", 1, "op/s",
       [&] { Check(Ed25519Verify(signature, kMessage, sizeof kMessage, publicKey)); },
-      [&] { Check(EVP_DigestVerify(verifier, signature, 64, kMessage, sizeof kMessage) == 1); });
+      [&] {
+        Check(EVP_DigestVerifyInit(verifier, nullptr, nullptr, nullptr, key) == 1 &&
+              EVP_DigestVerify(verifier, signature, 64, kMessage, sizeof kMessage) == 1);
+      });
   EVP_MD_CTX_free(verifier);
   EVP_MD_CTX_free(signer);
   EVP_PKEY_free(key);
