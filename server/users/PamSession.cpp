@@ -2,6 +2,7 @@
 
 #include <grp.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 
@@ -78,6 +79,8 @@ bool PamSession::IsAboutAccount() const {
 }
 
 int PamSession::Check(int result, uint32_t error) {
+  // PAM's modules switch SIGCHLD off while they run programs, so a trigger may have ended unseen.
+  raise(SIGCHLD);
   lastError_.Reset(0);
   if (result == PAM_SUCCESS && !IsAboutAccount()) result = PAM_USER_UNKNOWN;
   if (result == PAM_SUCCESS) return result;

@@ -168,6 +168,21 @@ class HttpsLoginTest(https.HttpsTest):
                 self.assertEqual(answer.status, status)
         self.assertEqual(self.read_notes().count("in"), 3)
 
+    def test_trigger_ends_during_the_next_log_in(self):
+        """PAM's modules switch SIGCHLD off while they run a program, here to copy 300 MB."""
+        other, skeleton, rules = Account(), f"{tervox.FOLDER}/skeleton", "/etc/pam.d/tervoxd"
+        run(f"""rm -r {other.home}; mkdir {skeleton}; truncate -s 300M {skeleton}/file
+                cp {rules} {rules}.before
+                echo session optional pam_mkhomedir.so skel={skeleton} >> {rules}""")
+        self.addCleanup(run, f"mv {rules}.before {rules}; rm {other.home}/file")
+        script = write("script", f"#!/bin/sh\nuntil [ -e {other.home} ]; do sleep 0.01; done\n",
+                       0o755)
+        self.start(configure_user(self.user, f"LoginCommand {script}"))
+        with Client(self.daemon, tls=False) as client:
+            for user in self.user, other:
+                self.assertEqual(client.request("GET", "/", headers=basic(user)).status, 200)
+        wait_for(lambda: not self.daemon.sessions(), "the end of the connection")
+
     def test_reload_checks_passwords_again(self):
         """A directory may have changed them unseen."""
         refused = write("refused", "")
