@@ -107,7 +107,10 @@ std::vector<ListenEntry> HttpsServerUnix::GetListenEntries(const KovelConfig& co
     }
     const auto redirect = FindRedirect(config, address.address);
     if (!redirect) Report(topic::kError, msg::RedirectHasNoTarget, address.address);
-    add(address, redirect.value_or(HttpListenEntry()), /*isUsable=*/redirect.has_value());
+    // -t has to fail for a misspelt address, but not for the default [::]:80 without a target.
+    if (redirect || !ParseInternetAddress(address.address.c_str())) {
+      add(address, redirect.value_or(HttpListenEntry()));
+    }
   }
   return entries;
 }

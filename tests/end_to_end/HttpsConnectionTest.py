@@ -258,6 +258,11 @@ class HttpsConnectionTest(https.HttpsTest):
             test = subprocess.run([tervox.program("tervox-httpsd"), "-t", "-f", path],
                                   capture_output=True, text=True)
             self.assertNotEqual(test.returncode, 0, test.stderr)
+        # One that only has no address to redirect to is left out, such as the default [::]:80 here.
+        with open(f"{daemon.folder}/good", "w") as file:
+            file.write(f"""HTTPSListenAddresses {{
+                {{address 0.0.0.0:443, certificatepath {daemon.certificate.p12}}} }}""")
+        run(f"{tervox.program('tervox-httpsd')} -t -f {file.name} 2>&1")
         self.assertEqual(self.connect(daemon).request("GET", "/").status, 401)
 
     def test_failed_look_up_of_a_name_that_filters_need_gives_503(self):
