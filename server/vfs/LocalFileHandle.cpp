@@ -253,6 +253,11 @@ Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
   Status status = reason == 0 ? CutOffRest() : Status();
   if (status && transfer_.gap.IsWithinData()) status = Status(transfer_.lossError);
+  if (status && isDeletedWhenBroken_) {
+    // A file server that is full may say so only at closing, so a copy of the descriptor is closed
+    // while the file can still be deleted.
+    RunAsOpener([&] { status = Status::FromSystemResult(close(dup(file_.GetDescriptor())) == 0); });
+  }
   const bool isWhole = status && reason == 0 && transfer_.lossError == 0;
   if (replaced_.name) {
     RunAsOpener([&] {
@@ -292,7 +297,7 @@ void LocalFileHandle::TakeCurrentName() {
 // Deletes the part of a new file that has come. If it stayed, the client's next try could fail, as
 // it may again demand that no file has the name.
 void LocalFileHandle::DeletePart() const {
-  const bool holdsOnlyThisUpload = file_.GetSize() == transfer_.bytesReceived && !HasLostName();
+  const bool holdsOnlyThisUpload = file_.GetSize() <= transfer_.bytesReceived && !HasLostName();
   const HeldName name(FindCurrentPath(file_), Links::Refuse);
   if (holdsOnlyThisUpload && name) Unlink(name.GetFolder(), name.GetName());
 }

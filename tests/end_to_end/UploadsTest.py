@@ -230,6 +230,7 @@ class UploadsTest(ftps.FtpsTest):
         self.save("/large", bytes(3_600_000))  # so little too large that only closing fails
         client = self.open_https()
         for request in (("PUT", "/disk/file", self.read("/large")),
+                        ("PUT", "/disk/new", self.read("/large")),
                         ("COPY", "/large", None, {"Destination": "/disk/file"})):
             self.assertEqual(client.request(*request).status, 500)
             self.assertTrue(self.read("/store/file") == b"o" * 600_000)
