@@ -95,10 +95,11 @@ uint32_t LoadAndTestHostKeyFiles(KovelConfig& config, bool isForReload) {
         return msg::HostKeyNotUsable;
       }
       Report(topic::kInformation, msg::HostKeyToBeMade, paths[0]);
-      return 0;
+      if (config.HostKeyAlgorithms->Find(L"rsa") != -1) return 0;  // the daemon makes an RSA key
+    } else {
+      const bool canKerberosStandIn = config.KeyExchangeMethods->Find(L"gss-") != -1;
+      return canKerberosStandIn ? 0 : msg::NoHostKeys;
     }
-    const bool canKerberosStandIn = config.KeyExchangeMethods->Find(L"gss-") != -1;
-    return canKerberosStandIn ? 0 : msg::NoHostKeys;
   }
   if (ServesHostKeyAlgorithms(config)) return 0;
   Report(topic::kError, msg::HostKeyAlgorithmsUnserved, config.HostKeyAlgorithms.GetValue());

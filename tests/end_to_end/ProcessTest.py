@@ -93,6 +93,8 @@ class ProcessTest(tervox.DaemonTest):
                 ("HostKeyFilenames { /misspelt }", "-reload", 111, "is not a valid key"),
                 ("HostKeyFilenames { /misspelt }", "-t", 0, "makes it when it starts"),
                 ("HostKeyFilenames { /none/key }", "-t", 18, "No such file or directory"),
+                ("HostKeyFilenames { /misspelt }\nHostKeyAlgorithms ssh-ed25519", "-t", 130,
+                 "no client could connect"),  # as the daemon would make an RSA key
                 (f"HostKeyFilenames {{ /misspelt, {daemon.folder}/ecdsa }}", "-t", 0,
                  "'/misspelt' is not a valid key"),
                 ("AutoGenerateHostKey no\nHostKeyFilenames { /x }", "-t", 111, "'/x' is not a"),
