@@ -1,6 +1,7 @@
 #include "config/filters/DenyFilterListBase.h"
 
 #include <sstream>
+#include <utility>
 
 #include "Library/VUtils/log/Report.h"
 #include "Library/VUtils/system/SystemMessages.h"
@@ -31,10 +32,14 @@ bool DenyFilterListBase::Load(const wchar_t* path) {
   VFile file;
   struct stat status;
   if (!file.Open(path, kReadData, FileDisposition::OpenExisting) || !file.GetStatus(&status)) {
-    if (VGetLastError() == ENOENT) Replace(L"", {}, "");
-    Report(topic::kWarning, msg::DenyFileNotReadable, kind_.name, path);
+    const bool isMissing = VGetLastError() == ENOENT;
+    if (isMissing) Replace(L"", {}, "");
+    if (!isMissing || std::exchange(missingPath_, path) != path) {
+      Report(topic::kWarning, msg::DenyFileNotReadable, kind_.name, path);
+    }
     return false;
   }
+  missingPath_.Empty();
   const bool isInForce = path_ == path;
   if (isInForce && IsSameVersion(status_, status)) return true;
   if (isInForce && CanOthersWrite(status)) {

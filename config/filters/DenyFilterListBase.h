@@ -45,6 +45,7 @@ class DenyFilterListBase {
   bool ParseLine(std::string line);
 
   const Kind kind_;
+  VUnicodeString missingPath_;  // Load has reported that this file is missing
   VUnicodeString path_;
   struct stat status_ = {};  // as the file was when it was read
 };

@@ -150,6 +150,20 @@ TEST_F(DenyListsTest, KeepsEntriesUnlessTheFileIsGone) {
   EXPECT_TRUE(users_.IsUserAllowed(L"bob"));
 }
 
+// The server loads the file before every connection.
+TEST_F(DenyListsTest, TellsOnceThatTheFileIsMissing) {
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_FALSE(users_.Load(path_));
+    EXPECT_FALSE(users_.Load(path_));
+    EXPECT_EQ(log_->texts, std::vector<std::string>{"1 Deny users file '" + nativePath_ +
+                                                    "' is not readable\n"});
+    WriteList("bob\n");
+    EXPECT_TRUE(users_.Load(path_));
+    std::filesystem::remove(nativePath_);
+    log_->texts.clear();
+  }
+}
+
 TEST_F(DenyListsTest, AddsBansToTheFile) {
   setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
   tzset();
