@@ -131,4 +131,4 @@ ProfileAccessControl::ProfileAccessControl(const wchar_t* name)
 
 ProfileSftpCommandControl::ProfileSftpCommandControl(const wchar_t* name)
     : ProfileAccessLists(name, ForEverybody(sftp_command::kAll, 0),
-                         {{}, kSftpCommands, msg::SftpCommandUnknown, 0, sftp_command::kAll}) {}
+                         {{}, kSftpCommands, msg::SftpCommandUnknown, sftp_command::kAll}) {}

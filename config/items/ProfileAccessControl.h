@@ -45,7 +45,7 @@ VUnicodeString SftpOperationName(uint32_t command);
 struct AccessRightsForm : NotStored {
   std::span<const RightWord> words;
   uint32_t unknownWord;  // the message for a word that isn't among them
-  uint32_t needed = 0;   // without this right all others are of no use
+  uint32_t needed = 0;   // -t always warns if nobody has one of these
   uint32_t usual = 0;    // an option that allows none of these has probably forgotten them
 
   bool ParseValue(AccessControlList& out, const VString& text, IParser& parser,

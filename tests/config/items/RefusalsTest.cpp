@@ -240,7 +240,9 @@ TEST_F(ItemsTest, WhatIsLeftOutIsTold) {
        "shell{AllowGroups{root}} }",
        {"1 'root' on line 2 : 'FILE' restricts nobody: '*' is allowed beside it, and any user in "
         "one of the lists is allowed\n"}},
-      {"SFTPCommandControl { remove{AllowGroups{staff}} }", {}},
+      {"SFTPCommandControl { rename{AllowGroups{staff}} }",
+       {"1 The access list on line 1 : 'FILE' gives nobody these rights: setstat, fsetstat, rmdir, "
+        "remove, link.  What isn't allowed is refused\n"}},
       {"SFTPVirtualDirectories { Alias \"docs\" { Directory \"/\" DenyUsers{guest} } }",
        {"1 The virtual directory 'docs' on line 1 : 'FILE' is for nobody, as it allows nobody\n"}},
       {"AccessControl { login{AllowGroups{*, root}} sftp{AllowUsers{*}} }",
