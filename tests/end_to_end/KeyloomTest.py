@@ -218,11 +218,12 @@ class KeyloomTest(tervox.DaemonTest):
     def test_export_and_conversion_ask_before_they_destroy_a_private_key(self):
         self.succeeds("-t ed25519 -f key -N ''")
         run("ssh-keygen -q -t ecdsa -m PEM -N secret -f other; rm other.pub")
-        before = read("key"), read("other")
-        for options in "-y key", "-y other", "-x other":
+        run("openssl genpkey -algorithm ed25519 -out unreadable")  # for keyloom
+        before = read("key"), read("other"), read("unreadable")
+        for options in "-y key", "-y other", "-x other", "-y unreadable", "-x unreadable":
             self.fails(f"-f key {options}", "canceled")
             self.succeeds(f"-f key {options}", input="n\n")
-        self.assertEqual((read("key"), read("other")), before)
+        self.assertEqual((read("key"), read("other"), read("unreadable")), before)
         self.succeeds("-f key -x other", input="y\n")
         self.succeeds("-f key -x other")  # the same key again
         self.succeeds("-f other -y")
@@ -241,7 +242,8 @@ class KeyloomTest(tervox.DaemonTest):
         store = "pkcs11key::prov=/usr/lib/softhsm/libsofthsm2.so"
         before = read("rsa.key"), read("rsa.pub"), sorted(os.listdir())
         for copy in "rsa.key", "new":
-            self.fails(f"-f {store} -P 1234 -x {copy}", "cannot leave the device", env=tokens)
+            self.fails(f"-f {store} -P 1234 -x {copy}", "cannot leave the device", input="y\n",
+                       env=tokens)
         self.fails(f"-f {store} -P 9999 --test", "CKR_PIN_INCORRECT", env=tokens)
         self.assertEqual((read("rsa.key"), read("rsa.pub"), sorted(os.listdir())), before)
         self.succeeds(f"-f {store} -y exported", env=tokens)

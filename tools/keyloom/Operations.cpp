@@ -123,9 +123,11 @@ bool SavePublicKey(KeyFileFormat format, const VUnicodeString& path, const Publi
 // can't be made again.
 bool HoldsPrivateKey(const VUnicodeString& path, const PublicKey* kept = nullptr) {
   VReportMessageParams error;
-  if (!VFileStatus(path.c_str()).IsRegularFile()) return false;
+  const VFileStatus file(path.c_str());
+  if (!file.IsRegularFile()) return false;
   const KeyStorePointer store = OpenKeyStore(path.c_str(), error);
-  if (!store || !store->MoveNext()) return false;
+  // keyloom can't read every kind of private key.
+  if (!store || !store->MoveNext()) return file.GetSize() > 0;
   const auto key = store->GetKey();
   if (kept && key && key->Equals(*kept)) return false;
   return store->IsLoginRequired() || store->GetPrivateKey(L"");
