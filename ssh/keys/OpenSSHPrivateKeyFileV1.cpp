@@ -146,6 +146,8 @@ bool OpenSSHPrivateKeyFileV1::SavePrivateKey(const PrivateKey& key, const wchar_
   const KeyAttributes attributes = JoinAttributes(key);
   VUnicodeString comment;
   attributes.Get(L"Comment", comment);
+  // In a key without padding, paramiko takes the end of an empty comment for padding, and fails.
+  if (isClear && comment.IsEmpty()) comment = L" ";
   SSHPacket plain(0, /*sensitive=*/true), options, publicBlob, body(0, /*sensitive=*/true);
   if (!PutPrivatePart(plain, values.GetView(), comment,
                       isClear ? kClearBlockSize : cipher->GetBlockSize())) {
