@@ -29,7 +29,8 @@ async function readChildren(folder) {
   const reader = folder.createReader();
   const children = [];
   for (;;) {
-    const batch = await new Promise((resolve, reject) => reader.readEntries(resolve, reject));
+    const batch = await new Promise((resolve, reject) => reader.readEntries(resolve,
+      () => reject(new Error(`The folder “${folder.name}” can’t be read.`))));
     if (batch.length === 0) return children;
     children.push(...batch);
   }
