@@ -42,7 +42,13 @@ async function readProperties(folder, signal) {
 }
 
 export async function listFolder(folder, signal) {
-  const response = await request(dataAddress(folder), { signal });
+  const response = await request(dataAddress(folder), { signal }).catch((error) => {
+    // A customer's folder can have another name for the staff, who may send a link to it.
+    if (error.status === Status.notFound) {
+      error.message = "The file or folder was moved or deleted, or the address is another user’s.";
+    }
+    throw error;
+  });
   if (holdsFile(response)) {
     await response.body.cancel();
     throw new ServerError(Status.notFound, "This is a file, not a folder.");
