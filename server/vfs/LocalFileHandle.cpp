@@ -253,11 +253,7 @@ Status LocalFileHandle::Close(uint32_t reason) {
   if (!file_.IsOpen()) return Status(EBADF);
   Status status = reason == 0 ? CutOffRest() : Status();
   if (status && transfer_.gap.IsWithinData()) status = Status(transfer_.lossError);
-  if (status && isDeletedWhenBroken_) {
-    // A file server that is full may say so only at closing, so a copy of the descriptor is closed
-    // while the file can still be deleted.
-    RunAsOpener([&] { status = Status::FromSystemResult(close(dup(file_.GetDescriptor())) == 0); });
-  }
+  if (status && isDeletedWhenBroken_) RunAsOpener([&] { status = CloseCopy(file_); });
   const bool isWhole = status && reason == 0 && transfer_.lossError == 0;
   if (replaced_.name) {
     RunAsOpener([&] {

@@ -113,10 +113,12 @@ static Status PutInPlace(const VFile& file, const ReplacedFile& replaced) {
   return GiveName(*replaced.name, newName);
 }
 
-// A file server that is full may say so only at closing, so a copy of the descriptor is closed
-// while the old file is still there.
+Status CloseCopy(const VFile& file) {
+  return Status::FromSystemResult(close(dup(file.GetDescriptor())) == 0);
+}
+
 Status FinishReplacing(const VFile& file, const ReplacedFile& replaced) {
-  const Status stored = Status::FromSystemResult(close(dup(file.GetDescriptor())) == 0);
+  const Status stored = CloseCopy(file);
   if (stored) return PutInPlace(file, replaced);
   GiveUpReplacing(replaced);
   return stored;

@@ -48,6 +48,8 @@ struct ReplacedFile {
 // one's name. After a failure, GiveUpReplacing deletes it.
 enum class Resuming { Possible, Impossible };  // whether the client can resume
 Status BeginReplacing(VFile& file, Resuming resuming, ReplacedFile& replaced);
-// Both in the user's identity.
+// All in the user's identity. A file server that is full may say so only at closing, so CloseCopy
+// closes a copy of the descriptor while the upload can still be undone.
+Status CloseCopy(const VFile& file);
 Status FinishReplacing(const VFile& file, const ReplacedFile& replaced);
 void GiveUpReplacing(const ReplacedFile& replaced);
