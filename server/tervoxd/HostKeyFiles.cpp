@@ -87,19 +87,18 @@ uint32_t LoadAndTestHostKeyFiles(KovelConfig& config, bool isForReload) {
                           !VFileStatus(paths[0].c_str(), /*noFollow=*/true).Exists();
   LoadHostKeyFiles(config, isToBeMade);
   if (SSH2::GetHostKeys().empty()) {
-    if (isToBeMade) {
-      const VUnicodeString folder = VGetDirectoryPart(paths[0]);
-      if (!VFileStatus(folder.c_str()).IsDirectory()) {
-        Report(topic::kError, msg::HostKeyNotGenerated,
-               VReportMessageParams(ENOENT).GetSingleLineTextTrimmed());
-        return msg::HostKeyNotUsable;
-      }
-      Report(topic::kInformation, msg::HostKeyToBeMade, paths[0]);
-      if (config.HostKeyAlgorithms->Find(L"rsa") != -1) return 0;  // the daemon makes an RSA key
-    } else {
+    if (!isToBeMade) {
       const bool canKerberosStandIn = config.KeyExchangeMethods->Find(L"gss-") != -1;
       return canKerberosStandIn ? 0 : msg::NoHostKeys;
     }
+    const VUnicodeString folder = VGetDirectoryPart(paths[0]);
+    if (!VFileStatus(folder.c_str()).IsDirectory()) {
+      Report(topic::kError, msg::HostKeyNotGenerated,
+             VReportMessageParams(ENOENT).GetSingleLineTextTrimmed());
+      return msg::HostKeyNotUsable;
+    }
+    Report(topic::kInformation, msg::HostKeyToBeMade, paths[0]);
+    if (config.HostKeyAlgorithms->Find(L"rsa") != -1) return 0;  // the daemon makes an RSA key
   }
   if (ServesHostKeyAlgorithms(config)) return 0;
   Report(topic::kError, msg::HostKeyAlgorithmsUnserved, config.HostKeyAlgorithms.GetValue());
